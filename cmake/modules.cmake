@@ -1,0 +1,38 @@
+# How every module, program, test and benchmark of the project is built.
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+add_library(project_options INTERFACE)
+target_include_directories(project_options INTERFACE ${CMAKE_SOURCE_DIR})
+target_compile_options(project_options INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers)
+target_link_libraries(project_options INTERFACE Threads::Threads)
+
+# A library of all .cpp files beside the CMakeLists.txt that calls this:
+#   vorex_module(vorexrecord USES vorexerror fmt)
+function(vorex_module name)
+  cmake_parse_arguments(module "" "" "USES" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  add_library(${name} STATIC ${sources})
+  target_link_libraries(${name} PUBLIC project_options ${module_USES})
+endfunction()
+
+# Turns a file into an array of bytes that the program carries with it:
+#   vorex_embed(vorexgrammar classic.peg classic_grammar)
+# gives `extern const std::string_view classic_grammar;` a definition.
+function(vorex_embed target file symbol)
+  set(source ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+  set(output ${CMAKE_CURRENT_BINARY_DIR}/${symbol}.cpp)
+  add_custom_command(OUTPUT ${output}
+    COMMAND ${CMAKE_COMMAND} -DSOURCE=${source} -DOUTPUT=${output} -DSYMBOL=${symbol} -P ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
+    DEPENDS ${source} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake)
+  target_sources(${target} PRIVATE ${output})
+endfunction()
