@@ -1,0 +1,205 @@
+// What one thread of a program works with.
+#pragma once
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/exec/program.h"
+
+namespace vorex {
+
+struct Expr;
+
+/// One running call. The chain of frames is the call stack.
+struct Frame {
+    const Function* function = nullptr;
+    GameValue* slots = nullptr;  // one for each name that the body mentions, unset until defined here
+    Frame* caller = nullptr;
+    const SourcePosition* called_from = nullptr;
+    const Expr* arguments = nullptr;  // where a BYREF parameter finds the caller's variable
+    std::unique_ptr<std::vector<std::pair<Symbol*, GameValue>>> others;  // names that only a text named at run time
+    std::string label;  // of a call that has no Function: a script's, an event's
+};
+
+/// Each thread, timer, event handler and callback of a program has a context of its own, used by that thread alone.
+/// Other threads may look into it only through `visit`.
+class ExecContext {
+public:
+    // Why the thread is unwinding: read after every statement.
+    enum Flow : std::uint32_t {
+        RETURNING = 1,
+        EXIT_FOR = 2,
+        EXIT_DO = 4,
+        EXIT_WHILE = 8,
+        JUMPING = 16,
+        RECORDING = 32
+    };
+    enum Halt : std::uint32_t { HALTED = 1, VISITED = 2 };
+    static constexpr std::uint64_t budget = 99'999;       // statements between two frames
+    static constexpr std::uint64_t frame_after = 50'000;  // statements after which a loop ends the frame itself
+
+    /// The context of a program's main thread, or a fresh one for another thread: it takes over what `parent` has set
+    /// for drawing and pacing and shares everything of the program.
+    static std::shared_ptr<ExecContext> make(Program& program, const ExecContext* parent, std::string thread_name);
+    ~ExecContext();
+
+    /// Reports a fault of the game's author and stops the program. An empty statement name is left out of the report;
+    /// without a hint the report chooses one.
+    void report(std::string_view statement, std::string_view message, std::optional<std::string_view> hint = {});
+
+    // ---- running ----
+
+    /// The duties before every statement; false: it must not run.
+    bool enter(const SourcePosition& at) {
+        position = &at;
+        const std::uint64_t count = statements.load(std::memory_order_relaxed) + 1;
+        statements.store(count, std::memory_order_relaxed);
+        if (quiet() && count <= refuse_after) [[likely]]
+            return true;
+        return enter_slowly(at);
+    }
+    void leave(const SourcePosition& at) {
+        if (program.signals.load(std::memory_order_relaxed) & Program::DEBUGGED) [[unlikely]]
+            after_statement(at);
+    }
+    /// Nothing rare is going on: no unwinding, stop, pause, debugger or trace.
+    bool quiet() const {
+        return (flow | halted.load(std::memory_order_relaxed) | program.signals.load(std::memory_order_relaxed)) == 0;
+    }
+    /// The running body must end: the program or this thread was stopped, or a RETURN, EXIT or GOTO is under way.
+    bool should_stop() const { return (flow & ~std::uint32_t(RECORDING)) || stopped(); }
+    /// The program or this thread was stopped.
+    bool stopped() const { return (halted.load(std::memory_order_relaxed) & HALTED) || program.killed(); }
+    /// Ends this thread, not the program.
+    void halt();
+    /// Ends every thread of the program.
+    void kill();
+
+    /// Called by loops after each round: a frame is due after many statements or drawing commands.
+    void auto_frame() {
+        if (statements.load(std::memory_order_relaxed) >= frame_due || !program.server_side) [[unlikely]]
+            end_frame_if_due();
+    }
+    void reset_budget();
+
+    /// Waits through the one place where game code waits, with this context let go; false when stopped meanwhile.
+    bool wait(std::chrono::nanoseconds time);
+    /// Runs something that may wait, with this context let go, so that a debugger can look into it.
+    template <class Work>
+    auto away(Work work) {
+        struct Again {
+            std::mutex& lock;
+            ~Again() { lock.lock(); }
+        };
+        own.unlock();
+        Again again{own};
+        return work();
+    }
+    /// From another thread: calls `look` between two statements of this one, or while it waits.
+    template <class Look>
+    void visit(Look look) {
+        std::lock_guard one(visitors);
+        halted.fetch_or(VISITED);
+        {
+            std::lock_guard in(own);
+            look(*this);
+            halted.fetch_and(~std::uint32_t(VISITED));
+        }
+        halted.notify_all();
+    }
+    /// A thread holds one of these for as long as it runs the program's code.
+    class Running {
+    public:
+        explicit Running(ExecContext& context);
+        ~Running();
+
+    private:
+        ExecContext& context;
+    };
+
+    // ---- variables ----
+    // Reading tries the frame's slot, the thread's base scope and the global, then gives INTEGER 0. Assigning searches
+    // alike; a new name becomes global at the top level and local in a call.
+
+    GameValue read(int slot, const Symbol& name) const {
+        const GameValue& local = slots[slot];
+        return local.is_set() ? local : read_outer(name);
+    }
+    void assign(int slot, Symbol& name, GameValue value) {
+        if (name.constant.load(std::memory_order_relaxed)) [[unlikely]]
+            return refuse_constant(name);
+        GameValue& local = slots[slot];
+        if (local.is_set())
+            local = std::move(value);
+        else
+            assign_outer(slots, slot, name, std::move(value));
+    }
+    /// Parameters and loop variables: always in the innermost frame.
+    void bind(int slot, Symbol& name, GameValue value) {
+        if (slots == base.slots && !name.in_base.load(std::memory_order_relaxed))
+            name.in_base.store(true, std::memory_order_relaxed);
+        slots[slot] = std::move(value);
+    }
+    /// By name, for scripts, the debugger, handlers and the & forms. Pseudo-variables are read, too.
+    GameValue read_by_name(std::string_view name);
+    void assign_by_name(std::string_view name, GameValue value);
+    bool has_variable(std::string_view name);
+
+    GameValue read_outer(const Symbol& name) const;
+    void assign_outer(GameValue* frame_slots, int slot, Symbol& name, GameValue value);
+    void refuse_constant(const Symbol& name);
+
+    /// Slots for a call, all unset; null when the calls inside each other are too many.
+    GameValue* take(std::size_t count);
+    void give_back(GameValue* first);
+
+    Program& program;
+    std::string thread_name;  // "main", "thread:NAME", "timer:NAME", "event:NAME"
+
+    GameValue* slots = nullptr;  // of the innermost frame
+    std::uint32_t flow = 0;
+    std::atomic<std::uint32_t> halted{0};
+    std::atomic<std::uint64_t> statements{0};  // only this thread writes it
+    std::uint64_t refuse_after = budget, frame_due = frame_after;
+    std::uint64_t commands_at_frame = 0;
+    const SourcePosition* position = nullptr;
+    Frame* frame = nullptr;
+    Frame base;
+    GameValue returned = GameValue::unset();
+    Symbol* jump_target = nullptr;
+    bool exempt = false;          // SET YIELD 0: no statement budget and no frames of its own accord
+    char* stack_floor = nullptr;  // calls are refused below this address
+
+    // ---- what drawing and pacing statements have set ----
+
+    std::uint64_t frame_time_ms = 16;
+    std::uint32_t screen_width = 0, screen_height = 0;
+    std::uint8_t current_layer = 0;
+    std::uint8_t image_layer = 0;  // of the image that SETIMAGE made the drawing target
+    struct With {
+        GameValue value;
+        bool is_room;
+    };
+    std::vector<With> with_stack;          // the open WITH LAYER and WITH ROOM blocks, innermost last
+    std::optional<std::string> state;      // last set by SET STATE
+    std::vector<std::string> state_stack;  // whose handlers are running
+
+private:
+    ExecContext(Program& program, std::string thread_name);
+    bool enter_slowly(const SourcePosition& at);
+    void after_statement(const SourcePosition& at);
+    void end_frame_if_due();
+    GameValue* in_base(const Symbol& name) const;
+
+    std::mutex own;       // held by the thread itself while it runs
+    std::mutex visitors;  // one at a time
+    std::unique_ptr<std::byte[]> stack;
+    GameValue *stack_top = nullptr, *stack_end = nullptr;
+};
+
+}  // namespace vorex

@@ -1,0 +1,105 @@
+// A running program: what all its threads share.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "vorexcore/exec/symbol.h"
+
+namespace vorex {
+
+class AudioBus;
+class DatabaseHandles;
+class Debugger;
+class EventTable;
+class FileHandles;
+class FileLoader;
+class FontStore;
+class GraphicsBus;
+class InputState;
+class InstrumentBank;
+class MusicBank;
+class NetState;
+class RandomGenerator;
+class RenderCallbacks;
+class SpriteWorld;
+class SystemChannel;
+class ThreadTable;
+class TimerTable;
+class VideoBus;
+struct TypeDeclaration;
+
+/// A function that a script language has registered, so that handlers and timers find it by name.
+class HostFunction {
+public:
+    virtual ~HostFunction() = default;
+    virtual std::optional<std::size_t> arity() const = 0;  // none: any number of arguments
+    virtual bool keeps_own_frame() const = 0;              // its engine records the call itself
+    virtual GameValue call(ExecContext&, std::vector<GameValue> arguments) = 0;
+};
+
+/// One program in one slot. Its services are made before its first thread starts and live until the last has ended.
+class Program {
+public:
+    enum Signal : std::uint32_t { KILLED = 1, PAUSED = 2, DEBUGGED = 4, TRACED = 8 };
+
+    Program();
+    ~Program();
+    Program(const Program&) = delete;
+
+    /// The symbol of a name, made when the name is new. Names are compared byte for byte.
+    Symbol* intern(std::string_view name);
+    /// The symbol of a name, or null when nothing has mentioned it yet.
+    Symbol* find(std::string_view name) const;
+
+    bool killed() const { return signals.load(std::memory_order_relaxed) & KILLED; }
+
+    // What stands at the top of every statement's test, together in one word.
+    std::atomic<std::uint32_t> signals{0};
+    std::atomic<std::uint64_t> commands_posted{0};  // graphics commands sent so far
+
+    Names main_names;  // of the main program's frame
+    std::uint8_t slot = 0;
+    bool has_slot = false;     // it belongs to a player slot of a multiplayer game
+    bool server_side = false;  // it is the authoritative side of one
+
+    std::shared_ptr<NetState> net;  // none outside a multiplayer game
+    std::shared_ptr<SpriteWorld> world;
+    std::shared_ptr<GraphicsBus> graphics;
+    std::shared_ptr<AudioBus> audio;  // none without sound
+    std::shared_ptr<VideoBus> video;
+    std::shared_ptr<SystemChannel> system;  // error reports and requests to the server go here
+    std::shared_ptr<FileLoader> loader;
+    std::shared_ptr<InputState> input;
+    std::shared_ptr<Debugger> debugger;
+
+    std::unique_ptr<ThreadTable> threads;
+    std::unique_ptr<TimerTable> timers;
+    std::unique_ptr<EventTable> events;
+    std::unique_ptr<RenderCallbacks> render_callbacks;
+    std::unique_ptr<FileHandles> files;
+    std::unique_ptr<DatabaseHandles> databases;
+    std::unique_ptr<FontStore> fonts;
+    std::unique_ptr<MusicBank> music;
+    std::unique_ptr<InstrumentBank> instruments;
+    std::unique_ptr<RandomGenerator> random;
+
+private:
+    struct Hash {
+        using is_transparent = void;
+        std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+    };
+    mutable std::shared_mutex names_lock;
+    std::unordered_map<std::string, std::unique_ptr<Symbol>, Hash, std::equal_to<>> names;
+};
+
+}  // namespace vorex

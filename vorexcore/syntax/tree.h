@@ -1,0 +1,107 @@
+// A Vorex BASIC program as it runs: every node carries the function that evaluates or executes it.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "vorexcore/exec/symbol.h"
+#include "vorexcore/syntax/names.h"
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+class ExecContext;
+struct Statement;
+
+enum class Op : std::uint8_t { Add, Sub, Mul, Div, IntDiv, Mod, Pow, Eq, Ne, Lt, Le, Gt, Ge, And, Or, Neg, Not };
+
+enum class ExprKind : std::uint8_t {
+    Number,         // literal
+    String,         // literal
+    Var,            // symbol, slot
+    Pseudo,         // symbol: a name whose value is worked out at each read
+    Deref,          // items[0]: its text names the place
+    Range,          // items: the components of both ends, `count` of them for the start
+    Coordinate,     // items: the components
+    Mutation,       // items: the points
+    FuncCall,       // symbol, slot, items: the arguments; may turn out to be an element of an array
+    AsyncCall,      // the same
+    MemberAccess,   // items[0]: the object, text: the member in capitals
+    Index,          // items[0]: the object, then the indices
+    ObjectLiteral,  // items: the values, keys
+    ArrayLiteral,   // items
+    Unary,          // op, items[0]
+    Binary,         // op, items[0], items[1]
+};
+
+struct Expr {
+    ExprKind kind = ExprKind::Number;
+    Op op = Op::Add;
+    std::uint16_t count = 0;
+    int slot = -1;
+    Symbol* symbol = nullptr;
+    GameValue literal;  // also the member of a MemberAccess and the written name of a Deref, as a text
+    std::vector<Expr> items;
+    std::vector<std::string> keys;
+    GameValue (*run)(const Expr&, ExecContext&) = nullptr;
+
+    GameValue eval(ExecContext& context) const { return run(*this, context); }
+};
+
+/// One argument of a statement as it was written or handed over.
+struct Operand {
+    enum Form : std::uint8_t { value, list, record };  // a list's parts have no names, a record's have
+
+    Form form = value;
+    Name name = Name::none;
+    const Expr* expression = nullptr;  // still to be evaluated; without one, `given` holds
+    GameValue given;
+    std::vector<Operand> parts;
+};
+
+struct Stmt;
+
+/// Statements in order, with the labels that a GOTO finds among them.
+struct Block {
+    std::vector<Stmt> statements;
+    std::vector<std::pair<Symbol*, std::size_t>> labels;
+};
+
+/// What only statements of one kind need; each kind has its own.
+struct StmtDetail {
+    virtual ~StmtDetail() = default;
+};
+
+struct Stmt {
+    void (*run)(const Stmt&, ExecContext&) = nullptr;
+    SourcePosition at;
+    Symbol* symbol = nullptr;
+    int slot = -1;
+    std::uint8_t variant = 0;
+    std::vector<Expr> args;
+    std::vector<Block> blocks;
+    std::shared_ptr<const StmtDetail> detail;
+};
+
+/// The arguments of a statement that every language can run: one row of the table of statements and its operands.
+struct HostStatement : StmtDetail {
+    const Statement* statement = nullptr;
+    std::vector<Operand> operands;
+    std::vector<std::unique_ptr<Expr>> expressions;  // what the operands point to
+};
+
+/// A SUB or FUNCTION. It lives as long as the program, since running calls keep the definition they began with.
+struct Function {
+    Symbol* name = nullptr;
+    std::size_t parameters = 0;  // they have the first slots
+    std::vector<bool> by_reference;
+    bool any_by_reference = false;
+    int own_slot = -1;  // a FUNCTION may give its value by assigning to its name
+    Names names;
+    Block body;
+    SourcePosition defined_at;
+};
+
+}  // namespace vorex
