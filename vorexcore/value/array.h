@@ -1,0 +1,100 @@
+// Arrays of any number of dimensions, and views of their parts.
+#pragma once
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "vorexcore/value/spin_lock.h"
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+/// The size of each dimension.
+using Shape = std::vector<std::size_t>;
+
+/// How many elements a shape has; nothing if an array may not be that large.
+std::optional<std::size_t> element_count(std::span<const std::size_t> shape);
+
+/// Elements in row-major order (the last index varies fastest), shared by all values that refer to the array. Every
+/// operation is safe beside others; elements are copied out, never worked on under the lock.
+///
+/// An array that a single value refers to is seen by that value's owner alone, so it needs no lock.
+class Array : public Counted {
+public:
+    static constexpr Kind KIND = Kind::ARRAY;
+
+    /// A list.
+    explicit Array(std::vector<GameValue> elements);
+    /// As many elements as the shape says.
+    Array(std::vector<GameValue> elements, Shape shape);
+    ~Array() override;
+
+    bool is_view() const { return parent.is_set(); }
+    std::size_t size() const;
+    std::size_t rank() const;
+    Shape shape() const;
+    /// Copies of all elements; none if a view's parent has shrunk below it.
+    std::vector<GameValue> elements() const;
+
+    /// Unset where there is no such element: a wrong number of indices, or one that is negative or too large.
+    GameValue get(std::span<const std::int64_t> index) const {
+        if (is_view()) return get_in_view(index);
+        auto hold = guard();
+        const auto at = offset(index);
+        return at < own.size() ? own[at] : GameValue::unset();
+    }
+    GameValue get(std::int64_t index) const { return get(std::span(&index, 1)); }
+    /// False where there is no such element.
+    bool set(std::span<const std::int64_t> index, GameValue value) {
+        if (is_view()) return set_in_view(index, value);
+        auto hold = guard();  // `value` outlives it, and with it the old element
+        const auto at = offset(index);
+        if (at >= own.size()) return false;
+        own[at].swap(value);
+        return true;
+    }
+    bool set(std::int64_t index, GameValue value) { return set(std::span(&index, 1), std::move(value)); }
+
+    // For lists; they do nothing to a view, and give an unset value where nothing can be taken.
+    bool push(GameValue value);  // false if the list is full
+    GameValue pop();
+    GameValue shift();
+
+    /// Changes the size of each dimension and keeps the elements that still fit; new ones are copies of `fill`. On
+    /// failure changes nothing and says why.
+    std::optional<std::string> redim(Shape shape, const GameValue& fill);
+
+    /// The part that the leading indices choose, as an array that shares these elements; unset if they choose none.
+    GameValue slice(std::span<const std::int64_t> leading) const;
+
+private:
+    Array(GameValue parent, std::size_t base, Shape shape);
+
+    std::unique_lock<SpinLock> guard() const {
+        return held_by(1) ? std::unique_lock<SpinLock>() : std::unique_lock(lock);
+    }
+    /// The element's place, or one beyond all elements.
+    std::size_t offset(std::span<const std::int64_t> index) const {
+        if (index.size() == 1 && dimensions.size() == 1) return static_cast<std::size_t>(index[0]);
+        return offset_of_many(index);
+    }
+    std::size_t offset_of_many(std::span<const std::int64_t> index) const;
+    GameValue get_in_view(std::span<const std::int64_t> index) const;
+    bool set_in_view(std::span<const std::int64_t> index, GameValue& value);
+
+    mutable SpinLock lock;  // guards the elements and the shape; a view's shape never changes
+    std::vector<GameValue> own;
+    Shape dimensions;
+    const GameValue parent = GameValue::unset();  // of a view: the whole array
+    const std::size_t base = 0;
+
+    friend class GameValue;
+};
+
+GameValue make_list(std::vector<GameValue> elements);
+/// Unset if the shape has another number of elements.
+GameValue make_array(std::vector<GameValue> elements, Shape shape);
+/// Each element is a copy of its own; unset if the array would be too large.
+GameValue make_filled_array(Shape shape, const GameValue& fill);
+
+}  // namespace vorex

@@ -1,0 +1,54 @@
+// Records with named fields.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "vorexcore/value/spin_lock.h"
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+/// Fields in the order in which they were first set, shared by all values that refer to the object. Names are compared
+/// exactly. Every operation is safe beside others.
+class Object : public Counted {
+public:
+    static constexpr Kind KIND = Kind::OBJECT;
+    using Field = std::pair<std::string, GameValue>;
+
+    /// The class name is that of the declared TYPE; empty for all other objects.
+    explicit Object(std::string class_name = {}) : class_name(std::move(class_name)) {}
+    explicit Object(std::vector<Field> fields, std::string class_name = {});
+    ~Object() override;
+
+    const std::string class_name;
+
+    std::size_t size() const;
+    /// Unset if there is no such field.
+    GameValue get(std::string_view name) const;
+    void set(std::string_view name, GameValue value);
+    std::vector<std::string> keys() const;
+    std::vector<Field> entries() const;
+
+private:
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    using Places = std::unordered_map<std::string, std::size_t, Hash, std::equal_to<>>;
+
+    std::unique_lock<SpinLock> guard() const {
+        return held_by(1) ? std::unique_lock<SpinLock>() : std::unique_lock(lock);
+    }
+    std::size_t find(std::string_view name) const;  // the number of fields if there is none
+
+    mutable SpinLock lock;
+    std::vector<Field> fields;
+    std::unique_ptr<Places> places;  // only once there are too many fields to look through
+};
+
+inline GameValue make_object(std::vector<Object::Field> fields = {}, std::string class_name = {}) {
+    return GameValue::make<Object>(std::move(fields), std::move(class_name));
+}
+
+}  // namespace vorex
