@@ -13,7 +13,8 @@ endif()
 
 add_library(project_options INTERFACE)
 target_include_directories(project_options INTERFACE ${CMAKE_SOURCE_DIR})
-target_compile_options(project_options INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers)
+# -Wrestrict: g++ 12 gives false alarms for std::string when it optimises.
+target_compile_options(project_options INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict)
 target_link_libraries(project_options INTERFACE Threads::Threads)
 
 # A library of all .cpp files beside the CMakeLists.txt that calls this:

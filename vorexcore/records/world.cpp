@@ -88,6 +88,7 @@ CASES(BehaviorCmd, CASE(Animate), CASE(BMove), CASE(BVelocity), CASE(BBounce), C
       CASE(BBlink), CASE(BImage), CASE(BOrigin), CASE(BShader), CASE(Collision))
     .tagged("bcmd");
 TABLE(SavedBehavior, FIELD(commands), FIELD(param_defaults, omit | defaulted, plain_default));
+namespace saved {
 TABLE(Expr::Range, FIELD(start), FIELD(end));
 TABLE(Expr::Coordinate, FIELD(components));
 TABLE(Expr::Mutation, FIELD(points));
@@ -111,6 +112,7 @@ TABLE(CaseExpr::Range, FIELD(start), FIELD(end));
 TABLE(CaseExpr::Is, FIELD(op), FIELD(expr));
 TABLE(CaseExpr::Value, FIELD(value)).as(Form::content);
 CASES(CaseExpr, CASE(Value), CASE(Range), CASE(Is));
+}  // namespace saved
 TABLE(StepMode::DurationWhen, FIELD(duration), FIELD(condition)).as(Form::array);
 TABLE(StepMode::Duration, FIELD(value)).as(Form::content);
 TABLE(StepMode::When, FIELD(value)).as(Form::content);

@@ -4,8 +4,6 @@
 
 namespace vorex {
 
-struct NamedExpr;
-struct Expr;
 struct PatternStep;
 
 struct VariantValueCases {
@@ -265,6 +263,12 @@ NAMES(UnaryOp, "Neg", "Not");
 enum class BinOp : uint8_t { Add, Sub, Mul, Div, IntDiv, Mod, Pow, Eq, Ne, Lt, Le, Gt, Ge, And, Or };
 NAMES(BinOp, "Add", "Sub", "Mul", "Div", "IntDiv", "Mod", "Pow", "Eq", "Ne", "Lt", "Le", "Gt", "Ge", "And", "Or");
 
+/// Expressions as files hold them; a running program has its own.
+namespace saved {
+
+struct NamedExpr;
+struct Expr;
+
 struct ExprCases {
     struct Number {
         RECORD(Number)
@@ -366,19 +370,21 @@ struct CaseExpr : CaseExprCases {
     record::OneOf<CaseExpr, Value, Range, Is> value;
 };
 
+}  // namespace saved
+
 struct StepModeCases {
     struct Duration {
         RECORD(Duration)
-        Expr value;
+        saved::Expr value;
     };
     struct Completion {};
     struct When {
         RECORD(When)
-        Expr value;
+        saved::Expr value;
     };
     struct DurationWhen {
         RECORD(DurationWhen)
-        Expr duration, condition;
+        saved::Expr duration, condition;
     };
 };
 struct StepMode : StepModeCases {
@@ -394,19 +400,19 @@ struct PatternCommandCases {
     struct Ghost {};
     struct Fade {
         RECORD(Fade)
-        std::optional<Expr> speed;
+        std::optional<saved::Expr> speed;
     };
     struct Retag {
         RECORD(Retag)
-        Expr tag;
+        saved::Expr tag;
     };
     struct GotoPattern {
         RECORD(GotoPattern)
-        Expr name;
+        saved::Expr name;
     };
     struct Event {
         RECORD(Event)
-        Expr name;
+        saved::Expr name;
         bool sync = false;
     };
 };
@@ -417,31 +423,31 @@ struct PatternCommand : PatternCommandCases {
 
 struct PatternBranch {
     RECORD(PatternBranch)
-    Expr condition;
+    saved::Expr condition;
     std::vector<PatternStep> steps;
 };
 
 struct PatternCase {
     RECORD(PatternCase)
-    std::vector<CaseExpr> labels;
+    std::vector<saved::CaseExpr> labels;
     std::vector<PatternStep> steps;
 };
 
 struct PatternStepCases {
     struct Behavior {
         RECORD(Behavior)
-        Expr name;
+        saved::Expr name;
         StepMode mode;
     };
     struct Command {
         RECORD(Command)
         PatternCommand cmd;
-        std::optional<Expr> when_condition;
+        std::optional<saved::Expr> when_condition;
     };
     struct WaitFor {
         RECORD(WaitFor)
-        Expr event;
-        std::optional<Expr> timeout_ticks;
+        saved::Expr event;
+        std::optional<saved::Expr> timeout_ticks;
     };
     struct If {
         RECORD(If)
@@ -450,7 +456,7 @@ struct PatternStepCases {
     };
     struct Select {
         RECORD(Select)
-        Expr selector;
+        saved::Expr selector;
         std::vector<PatternCase> cases;
         std::optional<std::vector<PatternStep>> else_body;
     };
