@@ -19,8 +19,15 @@ Wire wire_of(const Type& type) {
     }
 }
 
+}  // namespace
+
 bool is_utf8(std::string_view text) {
     for (std::size_t i = 0; i < text.size();) {
+        std::uint64_t eight;
+        if (text.size() - i >= 8 && (std::memcpy(&eight, &text[i], 8), !(eight & 0x8080808080808080))) {
+            i += 8;
+            continue;
+        }
         const auto lead = static_cast<unsigned char>(text[i]);
         const int more = lead < 0x80 ? 0 : lead >> 5 == 6 ? 1 : lead >> 4 == 14 ? 2 : lead >> 3 == 30 ? 3 : -1;
         if (more < 0 || text.size() - i <= std::size_t(more)) return false;
@@ -35,8 +42,6 @@ bool is_utf8(std::string_view text) {
     }
     return true;
 }
-
-}  // namespace
 
 // Writing
 

@@ -40,4 +40,6 @@ Payload read_binary(std::string_view payload, T& to) {
     return read_binary(payload, type_of<T>, &to);
 }
 
+bool is_utf8(std::string_view text);
+
 }  // namespace vorex::record

@@ -1,0 +1,125 @@
+#include "vorexcore/net/wire/outbox.h"
+
+#include <fmt/core.h>
+
+namespace vorex {
+
+using namespace std::chrono_literals;
+
+Outbox::Put Outbox::put(SharedMessage message) {
+    const std::size_t size = message->bytes().size();
+    std::unique_lock lock(mutex);
+    if (closing || gone) return Put::closed;
+    if (count >= max_messages || (count && bytes + size > max_bytes)) return Put::dropped;
+    ++count;
+    bytes += size;
+    waiting.push_back(std::move(message));
+    if (!held) wake_after(lock);
+    return Put::queued;
+}
+
+Outbox::Put Outbox::put_or_warn(SharedMessage message) {
+    const Put result = put(std::move(message));
+    if (result != Put::dropped) return result;
+    const auto now = std::chrono::steady_clock::now();
+    {
+        std::lock_guard lock(mutex);
+        if (now < quiet_until) return result;
+        quiet_until = now + 1s;
+    }
+    fmt::print(stderr, "[Server] Warning: outbound buffer full, dropping message\n");
+    return result;
+}
+
+void Outbox::put_join_message(SharedMessage message) {
+    std::unique_lock lock(mutex);
+    if (closing || gone) return;
+    joining.push_back(std::move(message));
+    wake_after(lock);
+}
+
+void Outbox::release() {
+    std::unique_lock lock(mutex);
+    held = false;
+    if (!waiting.empty()) wake_after(lock);
+}
+
+void Outbox::close(std::uint16_t code) {
+    std::unique_lock lock(mutex);
+    if (closing || gone) return;
+    closing = true;
+    held = false;
+    close_code = code;
+    wake_after(lock);
+}
+
+void Outbox::shut() {
+    std::vector<SharedMessage> unsent[2];  // freed without the lock
+    std::lock_guard lock(mutex);
+    gone = true;
+    joining.swap(unsent[0]);
+    waiting.swap(unsent[1]);
+    leaving = std::vector<SharedMessage>();
+    taken = 0;
+}
+
+bool Outbox::is_open() const {
+    std::lock_guard lock(mutex);
+    return !closing && !gone;
+}
+
+void Outbox::wake_after(std::unique_lock<std::mutex>& lock) {
+    if (awake) return;
+    awake = true;
+    lock.unlock();
+    wake();
+}
+
+Outbox::Batch Outbox::take() {
+    constexpr std::size_t most = 65536;
+    Batch batch;
+    if (taken == leaving.size()) {
+        taken = 0;
+        leaving.clear();
+        if (leaving.capacity() > 256) leaving = std::vector<SharedMessage>();
+
+        std::lock_guard lock(mutex);
+        counted = joining.empty();
+        if (!counted)
+            leaving.swap(joining);
+        else if (!held)
+            leaving.swap(waiting);
+        if (leaving.empty()) {
+            awake = false;
+            if (!closing || gone) return batch;
+            gone = batch.last = true;
+            if (close_code) batch.single = websocket::make_close(close_code);
+            return batch;
+        }
+    }
+
+    const std::size_t first = taken;
+    std::size_t size = 0;
+    do {
+        size += leaving[taken]->bytes().size();
+        batch.payload_size += leaving[taken]->payload_size();
+        ++taken;
+    } while (taken < leaving.size() && size + leaving[taken]->bytes().size() <= most);
+
+    if (taken == first + 1) {
+        batch.single = std::move(leaving[first]);
+    } else {
+        batch.joined.reserve(size);
+        for (std::size_t i = first; i < taken; ++i) {
+            batch.joined += leaving[i]->bytes();
+            leaving[i].reset();
+        }
+    }
+    if (counted) {
+        count -= taken - first;
+        bytes -= size;
+    }
+    return batch;
+}
+
+}  // namespace vorex

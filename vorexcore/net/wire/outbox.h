@@ -1,0 +1,75 @@
+// What one player will receive, in one order.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+#include "vorexcore/net/wire/websocket.h"
+
+namespace vorex {
+
+using websocket::SharedMessage;
+
+/// Any thread puts messages in and never waits; the network thread takes them out. A box that is full loses
+/// the new message, so a player who reads slowly holds up nobody.
+class Outbox {
+public:
+    static constexpr std::size_t max_messages = 10'000;
+    static constexpr std::size_t max_bytes = 64 << 20;  // one message always fits an empty box
+
+    /// `wake` is called, on whatever thread, when there is something to take after `take` had found nothing.
+    explicit Outbox(std::function<void()> wake) : wake(std::move(wake)) {}
+
+    enum class Put { queued, dropped, closed };
+    Put put(SharedMessage message);
+    /// The same, and says on standard error that a message was lost, at most once a second.
+    Put put_or_warn(SharedMessage message);
+
+    /// A new box is held: what is put into it waits until `release`. Only join messages go out meanwhile, so a
+    /// snapshot of the room always comes before what has changed since.
+    void put_join_message(SharedMessage message);
+    void release();
+
+    /// The player still gets what is queued, then the close. Later messages are refused.
+    void close(std::uint16_t code);
+    /// The connection is gone, and with it everything queued.
+    void shut();
+    bool is_open() const;
+
+    /// Numbers the frames of the player's own program: 1, 2, ... and 0 after 4,294,967,295.
+    std::uint32_t next_frame_value() { return frame_value++; }
+
+    /// What goes out in the next write: one message as it is, or several joined to at most 64 KiB. Like `shut`
+    /// only for the network thread.
+    struct Batch {
+        SharedMessage single;
+        std::string joined;
+        std::size_t payload_size = 0;
+        bool last = false;  // nothing follows: the connection can be ended
+
+        std::string_view bytes() const { return single ? single->bytes() : std::string_view(joined); }
+    };
+    Batch take();
+
+private:
+    void wake_after(std::unique_lock<std::mutex>& lock);
+
+    mutable std::mutex mutex;
+    std::function<void()> wake;
+    std::vector<SharedMessage> joining, waiting;
+    bool held = true, awake = false, closing = false, gone = false;
+    std::uint16_t close_code = 0;
+    std::chrono::steady_clock::time_point quiet_until{};
+
+    // Of the network thread, which empties a whole list at its leisure, without the lock.
+    std::vector<SharedMessage> leaving;
+    std::size_t taken = 0;
+    bool counted = false;  // join messages aren't: a large snapshot must not push out what follows it
+
+    std::atomic<std::size_t> count = 0, bytes = 0;  // of what `put` has queued
+    std::atomic<std::uint32_t> frame_value = 1;
+};
+
+}  // namespace vorex
