@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "vorexchannel/wait.h"
 #include "vorexcore/exec/program.h"
 
 namespace vorex {
@@ -75,9 +76,11 @@ public:
     bool should_stop() const { return (flow & ~std::uint32_t(RECORDING)) || stopped(); }
     /// The program or this thread was stopped.
     bool stopped() const { return (halted.load(std::memory_order_relaxed) & HALTED) || program.killed(); }
-    /// Ends this thread, not the program.
+    /// Ends this thread, not the program. Any thread may call it.
+    void stop();
+    /// The same with a line in the log, as when an error or the program's own END stops it.
     void halt();
-    /// Ends every thread of the program.
+    /// Ends every thread of the program, with a line in the log.
     void kill();
 
     /// Called by loops after each round: a frame is due after many statements or drawing commands.
@@ -85,21 +88,14 @@ public:
         if (statements.load(std::memory_order_relaxed) >= frame_due || !program.server_side) [[unlikely]]
             end_frame_if_due();
     }
+    /// The statements and drawing commands so far no longer count towards the next frame.
     void reset_budget();
+    /// Ends a frame: resets the budget and gives other threads a turn, for the frame time or `longest` if that is less.
+    void yield(std::uint64_t longest_ms);
 
-    /// Waits through the one place where game code waits, with this context let go; false when stopped meanwhile.
-    bool wait(std::chrono::nanoseconds time);
-    /// Runs something that may wait, with this context let go, so that a debugger can look into it.
-    template <class Work>
-    auto away(Work work) {
-        struct Again {
-            std::mutex& lock;
-            ~Again() { lock.lock(); }
-        };
-        own.unlock();
-        Again again{own};
-        return work();
-    }
+    /// Sleeps with this context let go, so that a debugger can look into it; false when stopped meanwhile. Anything
+    /// else that may take long runs inside channel_blocking(), which lets it go as well.
+    bool wait(std::chrono::nanoseconds time) { return channel_wait(time, stopping); }
     /// From another thread: calls `look` between two statements of this one, or while it waits.
     template <class Look>
     void visit(Look look) {
@@ -113,12 +109,14 @@ public:
         halted.notify_all();
     }
     /// A thread holds one of these for as long as it runs the program's code.
-    class Running {
+    class Running : WaitingHook {
     public:
         explicit Running(ExecContext& context);
-        ~Running();
+        ~Running() override;
 
     private:
+        void lend() noexcept override { context.own.unlock(); }
+        void take_back() noexcept override { context.own.lock(); }
         ExecContext& context;
     };
 
@@ -157,6 +155,9 @@ public:
     /// Slots for a call, all unset; null when the calls inside each other are too many.
     GameValue* take(std::size_t count);
     void give_back(GameValue* first);
+    /// Makes room for the names of the top level. The evaluator calls it once Program::main_names is complete; contexts
+    /// made later have it from the start.
+    void open_base();
 
     Program& program;
     std::string thread_name;  // "main", "thread:NAME", "timer:NAME", "event:NAME"
@@ -172,12 +173,12 @@ public:
     Frame base;
     GameValue returned = GameValue::unset();
     Symbol* jump_target = nullptr;
-    bool exempt = false;          // SET YIELD 0: no statement budget and no frames of its own accord
+    StopSignal stopping;          // given by stop(), and by the program's
     char* stack_floor = nullptr;  // calls are refused below this address
 
     // ---- what drawing and pacing statements have set ----
 
-    std::uint64_t frame_time_ms = 16;
+    std::uint64_t frame_time_ms = 16;  // SET YIELD; 0: a frame's end never waits
     std::uint32_t screen_width = 0, screen_height = 0;
     std::uint8_t current_layer = 0;
     std::uint8_t image_layer = 0;  // of the image that SETIMAGE made the drawing target
@@ -191,15 +192,18 @@ public:
 
 private:
     ExecContext(Program& program, std::string thread_name);
+    void wait_while_visited();
     bool enter_slowly(const SourcePosition& at);
     void after_statement(const SourcePosition& at);
     void end_frame_if_due();
     GameValue* in_base(const Symbol& name) const;
+    GameValue* local(const Symbol& name) const;
 
     std::mutex own;       // held by the thread itself while it runs
     std::mutex visitors;  // one at a time
     std::unique_ptr<std::byte[]> stack;
     GameValue *stack_top = nullptr, *stack_end = nullptr;
+    std::size_t base_size = 0;
 };
 
 }  // namespace vorex

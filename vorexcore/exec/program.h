@@ -2,17 +2,16 @@
 #pragma once
 #include <atomic>
 #include <chrono>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <unordered_map>
 #include <vector>
 
+#include "vorexchannel/wait.h"
 #include "vorexcore/exec/symbol.h"
 
 namespace vorex {
@@ -34,9 +33,7 @@ class RenderCallbacks;
 class SpriteWorld;
 class SystemChannel;
 class ThreadTable;
-class TimerTable;
 class VideoBus;
-struct TypeDeclaration;
 
 /// A function that a script language has registered, so that handlers and timers find it by name.
 class HostFunction {
@@ -61,13 +58,22 @@ public:
     /// The symbol of a name, or null when nothing has mentioned it yet.
     Symbol* find(std::string_view name) const;
 
+    /// Registers a script's function under a name, in place of an earlier one.
+    void define_host_function(std::string_view name, std::shared_ptr<HostFunction> function);
+    void remove_host_function(std::string_view name);
+    /// Null when no script has registered one.
+    std::shared_ptr<HostFunction> host_function(const Symbol& name) const;
+
     bool killed() const { return signals.load(std::memory_order_relaxed) & KILLED; }
+    /// Ends every thread of the program and every wait that one of them is in.
+    void kill();
 
     // What stands at the top of every statement's test, together in one word.
     std::atomic<std::uint32_t> signals{0};
     std::atomic<std::uint64_t> commands_posted{0};  // graphics commands sent so far
+    StopSignal stop;                                // given by kill()
 
-    Names main_names;  // of the main program's frame
+    Names main_names;  // of the main program's frame; complete before it runs
     std::uint8_t slot = 0;
     bool has_slot = false;     // it belongs to a player slot of a multiplayer game
     bool server_side = false;  // it is the authoritative side of one
@@ -81,17 +87,12 @@ public:
     std::shared_ptr<FileLoader> loader;
     std::shared_ptr<InputState> input;
     std::shared_ptr<Debugger> debugger;
+    std::shared_ptr<FontStore> fonts;
+    std::shared_ptr<MusicBank> music;
+    std::shared_ptr<InstrumentBank> instruments;
 
     std::unique_ptr<ThreadTable> threads;
-    std::unique_ptr<TimerTable> timers;
-    std::unique_ptr<EventTable> events;
-    std::unique_ptr<RenderCallbacks> render_callbacks;
-    std::unique_ptr<FileHandles> files;
-    std::unique_ptr<DatabaseHandles> databases;
-    std::unique_ptr<FontStore> fonts;
-    std::unique_ptr<MusicBank> music;
-    std::unique_ptr<InstrumentBank> instruments;
-    std::unique_ptr<RandomGenerator> random;
+    std::unique_ptr<ThreadTable> timers;
 
 private:
     struct Hash {
@@ -100,6 +101,7 @@ private:
     };
     mutable std::shared_mutex names_lock;
     std::unordered_map<std::string, std::unique_ptr<Symbol>, Hash, std::equal_to<>> names;
+    std::unordered_map<const Symbol*, std::shared_ptr<HostFunction>> host_functions;
 };
 
 }  // namespace vorex

@@ -71,7 +71,7 @@ struct Symbol {
     GlobalCell global;
     std::atomic<const Function*> function{nullptr};  // a SUB or FUNCTION of the program; comes before a builtin
     std::atomic<const Builtin*> builtin{nullptr};
-    std::atomic<bool> hosted{false};              // a script's function of this name is in Program::host_functions
+    std::atomic<bool> hosted{false};              // Program::host_function finds a script's function
     std::atomic<bool> constant{false};            // may not be assigned
     std::atomic<bool> in_base{false};             // some thread's base scope holds this name
     int base_slot = -1;                           // its slot in the main program's frame

@@ -1,0 +1,239 @@
+#include "vorexcore/exec/context.h"
+
+#include <fmt/format.h>
+#include <pthread.h>
+
+#include <cstdio>
+
+#include "vorexcore/syntax/tree.h"
+
+namespace vorex {
+namespace {
+
+constexpr std::size_t stack_slots = std::size_t(1) << 18;  // memory is taken as it is first used
+constexpr std::size_t stack_reserve = 256 * 1024;          // what one call and all that it does may need
+
+char* lowest_stack_address() {
+    pthread_attr_t attributes;
+    void* lowest = nullptr;
+    std::size_t size = 0;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return nullptr;
+    pthread_attr_getstack(&attributes, &lowest, &size);
+    pthread_attr_destroy(&attributes);
+    return static_cast<char*>(lowest);
+}
+
+GameValue* find_other(const Frame& frame, const Symbol& name) {
+    if (frame.others)
+        for (auto& [other, value] : *frame.others)
+            if (other == &name) return &value;
+    return nullptr;
+}
+
+}  // namespace
+
+ExecContext::ExecContext(Program& program, std::string thread_name)
+    : program(program), thread_name(std::move(thread_name)), stopping(program.stop.token()) {
+    stack = std::unique_ptr<std::byte[]>(new std::byte[stack_slots * sizeof(GameValue)]);
+    stack_top = reinterpret_cast<GameValue*>(stack.get());
+    stack_end = stack_top + stack_slots;
+    base.slots = slots = stack_top;
+    frame = &base;
+    open_base();
+}
+
+ExecContext::~ExecContext() { give_back(reinterpret_cast<GameValue*>(stack.get())); }
+
+std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecContext* parent, std::string thread_name) {
+    std::shared_ptr<ExecContext> made(new ExecContext(program, std::move(thread_name)));
+    if (parent) {
+        made->screen_width = parent->screen_width;
+        made->screen_height = parent->screen_height;
+        made->current_layer = parent->current_layer;
+        made->image_layer = parent->image_layer;
+    }
+    return made;
+}
+
+void ExecContext::open_base() {
+    const std::size_t wanted = program.main_names.list.size();
+    if (wanted <= base_size) return;
+    for (std::size_t i = base_size; i < wanted; ++i) program.main_names.list[i]->base_slot = static_cast<int>(i);
+    take(wanted - base_size);
+    base_size = wanted;
+}
+
+// ---- running ----
+
+ExecContext::Running::Running(ExecContext& context) : context(context) {
+    context.own.lock();
+    context.stack_floor = lowest_stack_address() + stack_reserve;
+}
+ExecContext::Running::~Running() { context.own.unlock(); }
+
+void ExecContext::wait_while_visited() {
+    own.unlock();
+    for (std::uint32_t now; (now = halted.load()) & VISITED;) halted.wait(now);
+    own.lock();
+}
+
+bool ExecContext::enter_slowly(const SourcePosition&) {
+    if (halted & VISITED) wait_while_visited();
+    if (should_stop()) return false;
+    const std::uint64_t count = statements.load(std::memory_order_relaxed);
+    if (count > refuse_after) {
+        report("YIELD",
+               fmt::format("Program executed too many statements without yielding ({} stmts since last yield)",
+                           count - (refuse_after - budget)),
+               "This is not a loop — a loop yields by itself. Look for deep recursion, or a very long run of "
+               "straight-line code, and put a `YIELD` where it repeats.");
+        return false;
+    }
+    while (program.signals & Program::PAUSED)
+        if (!wait(std::chrono::milliseconds(50))) return false;
+    return true;
+}
+
+void ExecContext::after_statement(const SourcePosition&) {}
+
+void ExecContext::reset_budget() {
+    const std::uint64_t count = statements.load(std::memory_order_relaxed);
+    refuse_after = count + budget;
+    frame_due = count + frame_after;
+    commands_at_frame = program.commands_posted.load(std::memory_order_relaxed);
+}
+
+void ExecContext::end_frame_if_due() {
+    constexpr std::uint64_t commands_a_frame = 64;
+    if (statements.load(std::memory_order_relaxed) < frame_due &&
+        (program.server_side || program.commands_posted - commands_at_frame < commands_a_frame))
+        return;
+    yield(1);
+}
+
+void ExecContext::yield(std::uint64_t longest_ms) {
+    reset_budget();
+    if (frame_time_ms) wait(std::chrono::milliseconds(std::min(frame_time_ms, longest_ms)));
+}
+
+void ExecContext::stop() {
+    halted.fetch_or(HALTED);
+    stopping.stop();
+}
+
+static void log_end(const char* what, const SourcePosition* at) {
+    const std::string* file = at ? at->file : nullptr;
+    std::string name = "None";
+    if (file) {
+        name = "Some(\"";
+        for (const char c : *file) {
+            if (c == '"' || c == '\\') name += '\\';
+            name += c;
+        }
+        name += "\")";
+    }
+    fmt::print(stderr, "[exec.{}] line={} col={} file={}\n", what, at ? at->line : 0, at ? at->column : 0, name);
+}
+
+void ExecContext::halt() {
+    log_end("halt", position);
+    stop();
+}
+
+void ExecContext::kill() {
+    log_end("kill", position);
+    program.kill();
+}
+
+void ExecContext::report(std::string_view statement, std::string_view message, std::optional<std::string_view> hint) {
+    fmt::print(stderr, "{}: {} {}\n", statement, message, hint.value_or(""));
+    halt();
+    kill();
+}
+
+// ---- variables ----
+
+GameValue* ExecContext::in_base(const Symbol& name) const {
+    if (name.base_slot < 0 || static_cast<std::size_t>(name.base_slot) >= base_size) return nullptr;
+    GameValue& value = base.slots[name.base_slot];
+    return value.is_set() ? &value : nullptr;
+}
+
+GameValue ExecContext::read_outer(const Symbol& name) const {
+    if (name.in_base.load(std::memory_order_relaxed))
+        if (const GameValue* value = in_base(name)) return *value;
+    GameValue value = name.global.load();
+    return value.is_set() ? value : GameValue();
+}
+
+void ExecContext::assign_outer(GameValue* frame_slots, int slot, Symbol& name, GameValue value) {
+    GameValue* there = name.in_base.load(std::memory_order_relaxed) ? in_base(name) : nullptr;
+    if (there)
+        *there = std::move(value);
+    else if (frame_slots == base.slots || name.global.is_set())
+        name.global.store(std::move(value));
+    else
+        frame_slots[slot] = std::move(value);
+}
+
+void ExecContext::refuse_constant(const Symbol& name) {
+    report("CONST", fmt::format("Cannot assign to constant '{}'", name.name),
+           "Constants are set in stone! If you need a value that changes, use a regular variable instead.");
+}
+
+/// The place of a name in the innermost frame, whether or not it is set there.
+GameValue* ExecContext::local(const Symbol& name) const {
+    if (frame == &base)
+        return name.base_slot >= 0 && static_cast<std::size_t>(name.base_slot) < base_size ? &base.slots[name.base_slot]
+                                                                                           : nullptr;
+    if (frame->function)
+        for (std::size_t i = 0; i < frame->function->names.list.size(); ++i)
+            if (frame->function->names.list[i] == &name) return &frame->slots[i];
+    return find_other(*frame, name);
+}
+
+GameValue ExecContext::read_by_name(std::string_view name) {
+    const Symbol* symbol = program.find(name);
+    if (!symbol) return {};
+    if (symbol->pseudo) return symbol->pseudo(*this);
+    const GameValue* value = local(*symbol);
+    return value && value->is_set() ? *value : read_outer(*symbol);
+}
+
+bool ExecContext::has_variable(std::string_view name) {
+    const Symbol* symbol = program.find(name);
+    if (!symbol) return false;
+    const GameValue* value = local(*symbol);
+    return (value && value->is_set()) || in_base(*symbol) || symbol->global.is_set();
+}
+
+void ExecContext::assign_by_name(std::string_view name, GameValue value) {
+    Symbol& symbol = *program.intern(name);
+    if (symbol.constant) return refuse_constant(symbol);
+    GameValue* there = local(symbol);
+    if (there && there->is_set()) {
+        *there = std::move(value);
+    } else if (there) {
+        assign_outer(slots, static_cast<int>(there - slots), symbol, std::move(value));
+    } else if (GameValue* outer = in_base(symbol)) {
+        *outer = std::move(value);
+    } else if (frame == &base || symbol.global.is_set()) {
+        symbol.global.store(std::move(value));
+    } else {
+        if (!frame->others) frame->others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>();
+        frame->others->emplace_back(&symbol, std::move(value));
+    }
+}
+
+GameValue* ExecContext::take(std::size_t count) {
+    if (static_cast<std::size_t>(stack_end - stack_top) < count) return nullptr;
+    GameValue* const first = stack_top;
+    for (; stack_top != first + count; ++stack_top) new (stack_top) GameValue(GameValue::unset());
+    return first;
+}
+
+void ExecContext::give_back(GameValue* first) {
+    while (stack_top != first) (--stack_top)->~GameValue();
+}
+
+}  // namespace vorex
