@@ -1,0 +1,64 @@
+// Patterns: steps that a program runs on a sprite, one after the other.
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "vorexcore/world/behaviors.h"
+#include "vorexcore/world/sprite.h"
+
+namespace vorex {
+
+/// A value that isn't a constant: the program works it out each time a step needs it. Each language derives its own.
+class Deferred {
+public:
+    virtual ~Deferred() = default;
+    /// What SAVE PATTERN writes; none for a function of a script language.
+    virtual std::optional<saved::Expr> saved() const { return {}; }
+};
+using DeferredPointer = std::shared_ptr<const Deferred>;
+
+using StepText = std::variant<std::string, DeferredPointer>;
+using StepNumber = std::variant<double, DeferredPointer>;
+using StepCondition = std::variant<bool, DeferredPointer>;
+
+/// A step as it runs.
+struct PatternRunStep {
+    /// Lasts for the duration, while the condition holds, whichever ends first; with neither, until it is done.
+    struct Behavior {
+        StepText name;
+        std::optional<StepNumber> duration;
+        std::optional<StepCondition> when;
+    };
+    struct Command {
+        enum Kind : std::uint8_t { SHOW, HIDE, DISABLE, SOLID, GHOST, FADE, RETAG, GOTO_PATTERN, EVENT };
+        Kind kind;
+        StepText text = {};                    // the tag, the pattern or the event
+        std::optional<StepNumber> speed = {};  // of FADE
+        bool sync = false;                     // EVENT: its handler runs to the end before the next step
+        std::optional<StepCondition> when = {};
+    };
+    struct WaitFor {
+        StepText event;
+        std::optional<StepNumber> timeout;
+    };
+    std::variant<Behavior, Command, WaitFor> step;
+};
+
+struct PatternDefinition {
+    std::string name;  // as it was written
+    std::vector<PatternRunStep> steps;
+    bool loop = false;
+};
+using PatternPointer = std::shared_ptr<const PatternDefinition>;
+
+/// Steps as they run, from steps in which IF and SELECT have been decided already. `defer` wraps what isn't a constant.
+std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps,
+                                      const std::function<DeferredPointer(const saved::Expr&)>& defer);
+/// The other way round; none when a step is written in another language.
+std::optional<SavedPattern> saved_pattern(const PatternDefinition& pattern);
+
+}  // namespace vorex

@@ -1,0 +1,256 @@
+// The one world of a running game: every sprite, whoever's program placed it.
+//
+// Each operation takes the world's lock for itself and calls nothing outside while it holds it. Operations that change
+// a sprite name the program that asks. They do nothing and answer false when there is no such sprite or it belongs to
+// another program; `may_change` tells beforehand.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "vorexcore/world/behaviors.h"
+#include "vorexcore/world/patterns.h"
+#include "vorexcore/world/sprite.h"
+
+namespace vorex {
+
+class SpriteWorld {
+public:
+    SpriteWorld();
+    ~SpriteWorld();
+
+    // ---- time ----
+
+    /// Moves everything by one tick and tells what players must hear.
+    StepResult step();
+    std::uint64_t tick() const;
+    /// Ticks a second, at first 60.
+    unsigned behavior_rate() const;
+    /// Only the host's counts; the others' must lie in the range all the same. False: not from 1 to 240.
+    bool set_behavior_rate(ProgramSlot program, std::int64_t rate);
+
+    // ---- numbers and rights ----
+
+    static constexpr SpriteId first_particle = 100'000, first_local = 200'000, first_polygon = 400'000;
+
+    /// Whether the program may enable this number or change its sprite: it owns it or nobody does.
+    bool may_change(ProgramSlot program, SpriteId sprite) const;
+    bool is_enabled(SpriteId sprite) const;
+    /// A free number of the games' own, kept for the program until the sprite is removed; none when all are taken.
+    std::optional<SpriteId> reserve_free_slot(ProgramSlot program);
+    /// The same without keeping it.
+    std::optional<SpriteId> next_free_sprite();
+
+    // ---- life ----
+
+    struct NewSprite {
+        std::string image = {};
+        std::optional<std::uint32_t> frame = {};
+        double x = 0, y = 0;
+        std::uint8_t layer = 0;
+        std::optional<std::string> room = {};  // of the open WITH ROOM block
+    };
+    enum class Enabled : std::uint8_t { REFUSED, WAS_THERE, CREATED };
+    /// Makes the sprite the program's. One that is already there stays as it is.
+    Enabled enable_sprite(ProgramSlot program, SpriteId sprite, const NewSprite& values);
+    /// Puts an enabled sprite at a place in the world, with another image.
+    bool update_placed_sprite(ProgramSlot program, SpriteId sprite, std::string image, double x, double y,
+                              std::optional<std::uint32_t> frame);
+    bool disable_sprite(ProgramSlot program, SpriteId sprite);
+
+    struct Particle {
+        std::string image = {}, tag = {};
+        std::uint32_t ticks_to_live = 0, frame = 0;
+        bool solid = false;
+        std::uint8_t layer = 0;
+        double x = 0, y = 0;
+        bool synced = false;  // the game's settings say PARTICLES
+        std::string room = {};
+    };
+    /// None when every number of the band is taken; `particle_count` tells how many live.
+    std::optional<SpriteId> spawn_particle(ProgramSlot program, const Particle& values);
+    std::size_t particle_count() const;
+
+    /// Takes away all that belongs to a program that has ended. Answers its sprites with who saw them.
+    std::vector<std::pair<SpriteId, Audience>> remove_program(ProgramSlot program);
+
+    // ---- changes ----
+
+    /// Sets plain fields: `edit` gets the sprite's record and must only assign. Place, links, room, behaviours and
+    /// constraints have operations of their own.
+    template <class Edit>
+    bool change_sprite(ProgramSlot program, SpriteId sprite, Edit edit) {
+        const Change change(*this, program, sprite);
+        if (!change.state) return false;
+        edit(*change.state);
+        return true;
+    }
+    /// Takes a place in the world.
+    bool move_sprite(ProgramSlot program, SpriteId sprite, double x, double y);
+    /// It moves exactly that far in the next step, and keeps the momentum.
+    bool set_velocity(ProgramSlot program, SpriteId sprite, double vx, double vy);
+    /// SCALETO: nothing happens when the sprite's natural size is unknown.
+    bool scale_sprite_to(ProgramSlot program, SpriteId sprite, double width, double height);
+    /// Velocity, momentum, caps, rotation and flips.
+    bool reset_sprite(ProgramSlot program, SpriteId sprite);
+    /// SYNC with a room or "", or NOSYNC.
+    bool set_room(ProgramSlot program, SpriteId sprite, bool synced, std::optional<std::string> room);
+    /// The next step tells players the whole sprite: its program's player isn't in the room, so nothing went out now.
+    void mark_unsent(SpriteId sprite);
+    /// Keeps the sprite where it is on the screen. A link that would close a ring changes nothing.
+    bool set_parent(ProgramSlot program, SpriteId sprite, std::optional<SpriteId> parent, bool rigid);
+
+    bool set_limit(ProgramSlot program, SpriteId sprite, std::optional<LimitConstraint> limit);
+    /// Without settings the ones that it has are kept, else the usual ones hold.
+    bool set_pin(ProgramSlot program, SpriteId sprite, Place target, std::optional<PinConstraint> settings);
+    bool set_ik(ProgramSlot program, SpriteId sprite, Place target, std::optional<IkConstraint> settings);
+    bool clear_pin(ProgramSlot program, SpriteId sprite);
+    bool clear_ik(ProgramSlot program, SpriteId sprite);
+
+    // ---- asking ----
+
+    std::optional<SpriteState> sprite_state(SpriteId sprite) const;
+    struct Transform {
+        double x = 0, y = 0, angle = 0;
+    };
+    /// Place and angle in the world, through the parents.
+    std::optional<Transform> world_transform(SpriteId sprite) const;
+    struct PlacedBox {
+        double left = 0, top = 0, width = 0, height = 0;
+        bool visible = false;
+    };
+    /// The drawn rectangle, without rotation.
+    std::optional<PlacedBox> placed_box(SpriteId sprite) const;
+    /// The unscaled size of its frame; none when unknown.
+    std::optional<Place> natural_size(SpriteId sprite) const;
+    std::optional<Audience> sprite_audience(SpriteId sprite) const;
+    /// All that players see of it: as an update, and as the command for a player who comes later.
+    std::optional<GfxSpriteUpdate> display_record(SpriteId sprite) const;
+    std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite) const;
+
+    std::size_t sprite_count() const;
+    // Numbers in ascending order.
+    std::vector<SpriteId> sprites() const;
+    std::vector<SpriteId> sprites_with_tag(std::string_view tag) const;
+    std::vector<SpriteId> sprites_with_image(std::string_view image) const;
+    std::vector<SpriteId> sprites_on_layer(std::uint8_t layer) const;
+    std::vector<SpriteId> sprites_of_program(ProgramSlot program) const;
+    std::vector<SpriteId> room_sprites(std::string_view room) const;
+
+    /// SPRITECOLLISION: whether the boxes of both overlap now.
+    bool sprites_collide(SpriteId a, SpriteId b) const;
+    /// The lowest sprite with that tag whose box overlaps this one's.
+    std::optional<SpriteId> first_colliding(SpriteId sprite, std::string_view tag) const;
+    std::vector<std::pair<SpriteId, SpriteId>> touching_pairs() const;
+    struct Collision {
+        SpriteId a;
+        std::int64_t b;  // -1: a boundary
+        std::string tag, edge;
+    };
+    /// The touching pairs, then the contacts with boundaries.
+    std::vector<Collision> collisions_snapshot() const;
+    struct Touch {
+        std::string tag;
+        Place snap;  // left and top of the drawn rectangle when the box lies exactly against the thing
+    };
+    /// What the sprite's own edge (TOP, BOTTOM, LEFT or RIGHT in any letter case) lies against.
+    std::optional<Touch> touching(SpriteId sprite, std::string_view edge, std::optional<std::string_view> tag) const;
+
+    // ---- images: names compare byte for byte ----
+
+    void set_image(std::string name, ImageInfo image);
+    /// The image was freed. Its size stays known while any sprite shows it.
+    void forget_image(std::string_view name);
+    std::optional<ImageInfo> image(std::string_view name) const;
+    std::optional<std::pair<std::uint32_t, std::uint32_t>> image_size(std::string_view name) const;
+    /// The box of a slice, named in any letter case, on one frame.
+    std::optional<std::array<double, 4>> image_bbox(std::string_view name, std::string_view slice,
+                                                    std::uint32_t frame) const;
+    std::vector<std::string> image_slices(std::string_view name) const;
+
+    // ---- behaviours: names in any letter case ----
+
+    /// The commands and defaults of the included behaviours come first.
+    std::optional<BehaviorRefusal> define_behavior(ProgramSlot program, std::string_view name,
+                                                   std::span<const std::string> includes,
+                                                   std::vector<BehaviorCmd> commands, BehaviorParams defaults);
+    BehaviorPointer behavior_definition(ProgramSlot program, std::string_view name) const;
+    std::vector<std::string> behavior_names(ProgramSlot program) const;  // sorted
+    /// Whether `add_behavior` would refuse; without a sprite, for a shape or a particle to come.
+    std::optional<BehaviorRefusal> check_behavior(ProgramSlot program, std::optional<SpriteId> sprite,
+                                                  std::string_view name, const BehaviorParams& params) const;
+    std::optional<BehaviorRefusal> add_behavior(ProgramSlot program, SpriteId sprite, std::string_view name,
+                                                const BehaviorParams& params);
+    /// Both answer the sprite as players see it when something was taken off.
+    std::optional<GfxSpriteUpdate> remove_behavior(ProgramSlot program, SpriteId sprite, std::string_view name);
+    std::optional<GfxSpriteUpdate> clear_behaviors(ProgramSlot program, SpriteId sprite);
+    /// The names on a sprite, as attached.
+    std::vector<std::string> sprite_behaviors(SpriteId sprite) const;
+
+    // ---- patterns: names in any letter case ----
+
+    /// The missing include, or none when the pattern is defined.
+    std::optional<std::string> pattern_define(ProgramSlot program, std::string name,
+                                              std::span<const std::string> includes, std::vector<PatternRunStep> steps,
+                                              bool loop);
+    PatternPointer pattern_lookup(ProgramSlot program, std::string_view name) const;
+    std::vector<std::string> pattern_names(ProgramSlot program) const;  // sorted
+    /// Starts in the program's turn after the next step. False: not defined, or not the program's sprite.
+    bool set_pattern(ProgramSlot program, SpriteId sprite, std::string_view name, BehaviorParams params);
+    bool remove_pattern(ProgramSlot program, SpriteId sprite);
+    /// The name of the running pattern as declared.
+    std::optional<std::string> sprite_pattern(SpriteId sprite) const;
+
+    // ---- boundaries ----
+
+    /// All of them or, after a refusal elsewhere, none: they are added in one go.
+    void add_boundaries(ProgramSlot program, std::vector<Boundary> boundaries);
+    void delete_boundaries(ProgramSlot program, std::string_view tag);
+    void clear_boundaries(ProgramSlot program);
+
+    // ---- shapes: a program's MUTATIONs that the world moves ----
+
+    using Points = std::vector<Place>;
+    void insert_mutation(ProgramSlot program, std::string name, Points points);
+    /// Stores a shape under a name of its own and answers that.
+    std::string new_mutation(ProgramSlot program, Points points);
+    /// A new shape, or new points for one that is not in use. In use it keeps its number of points; false: it differs.
+    bool set_mutation_points(ProgramSlot program, std::string_view name, Points points);
+    std::optional<Points> mutation_points(ProgramSlot program, std::string_view name) const;
+    std::optional<BehaviorRefusal> add_mutation_behavior(ProgramSlot program, std::string_view shape,
+                                                         std::string_view behavior, const BehaviorParams& params);
+    std::optional<std::string> mutation_behavior_name(ProgramSlot program, std::string_view shape) const;
+    void clear_mutation_behaviors(ProgramSlot program, std::string_view shape);
+    void release_mutation(ProgramSlot program, std::string_view name);
+
+    // ---- a program's turn ----
+
+    TurnRecords take_records(ProgramSlot program);
+
+private:
+    friend struct WorldAccess;  // the files of this folder
+    struct World;
+
+    /// Holds the lock while a sprite's record changes.
+    class Change {
+    public:
+        Change(SpriteWorld& world, ProgramSlot program, SpriteId sprite);
+        ~Change();
+        SpriteState* state = nullptr;
+
+    private:
+        SpriteWorld& world;
+        SpriteId id;
+        std::unique_lock<std::mutex> held;
+    };
+
+    mutable std::mutex lock;
+    std::unique_ptr<World> world;
+};
+
+}  // namespace vorex
