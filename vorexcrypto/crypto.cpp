@@ -74,6 +74,12 @@ std::string Sha256::finish() {
     return hash;
 }
 
+std::string sha1(std::string_view bytes) {
+    std::string hash(20, '\0');
+    must(EVP_Digest(bytes.data(), bytes.size(), out(hash), nullptr, EVP_sha1(), nullptr));
+    return hash;
+}
+
 std::string sha256(std::string_view bytes) {
     std::string hash(32, '\0');
     must(EVP_Digest(bytes.data(), bytes.size(), out(hash), nullptr, EVP_sha256(), nullptr));

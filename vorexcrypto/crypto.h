@@ -10,6 +10,8 @@ namespace vorex {
 /// From the operating system's secure source.
 std::string random_bytes(std::size_t count);
 
+/// For the WebSocket handshake, and nothing that has to be safe.
+std::string sha1(std::string_view bytes);
 std::string sha256(std::string_view bytes);
 /// The same for bytes that come piece by piece.
 class Sha256 {
