@@ -55,6 +55,9 @@ public:
     }
     bool set(std::int64_t index, GameValue value) { return set(std::span(&index, 1), std::move(value)); }
 
+    /// Stores the element at a place in row-major order, of a whole array.
+    bool set_at(std::size_t place, GameValue value);
+
     // For lists; they do nothing to a view, and give an unset value where nothing can be taken.
     bool push(GameValue value);  // false if the list is full
     GameValue pop();
@@ -96,5 +99,33 @@ GameValue make_list(std::vector<GameValue> elements);
 GameValue make_array(std::vector<GameValue> elements, Shape shape);
 /// Each element is a copy of its own; unset if the array would be too large.
 GameValue make_filled_array(Shape shape, const GameValue& fill);
+
+// In lists inside lists, as JSON and literals write an array of several dimensions, the outermost list runs over the
+// last index and the innermost ones over the first: the rows of a picture are the rows of grid(x, y).
+
+/// The array that was written as nested lists: `sizes` from the outermost to the innermost, and the values as they
+/// stand there. Unset if their number doesn't fit.
+GameValue make_array_of_rows(std::vector<GameValue> values, const Shape& sizes);
+
+/// An array as nested lists: `element` turns a value into a Result, `list` a std::vector of Results into one.
+template <class Result, class Element, class List>
+Result to_rows(const Array& array, Element element, List list) {
+    const Shape shape = array.shape();
+    const auto elements = array.elements();
+    const auto level = [&](const auto& deeper, std::size_t dimension, std::size_t before,
+                           std::size_t stride) -> Result {
+        std::vector<Result> results;
+        results.reserve(shape[dimension]);
+        for (std::size_t i = 0; i < shape[dimension]; ++i) {
+            const std::size_t at = before + i * stride;
+            if (dimension > 0)
+                results.push_back(deeper(deeper, dimension - 1, at, stride * shape[dimension]));
+            else
+                results.push_back(element(at < elements.size() ? elements[at] : GameValue::unset()));
+        }
+        return list(std::move(results));
+    };
+    return shape.empty() ? list(std::vector<Result>()) : level(level, shape.size() - 1, 0, 1);
+}
 
 }  // namespace vorex

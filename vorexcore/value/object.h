@@ -27,6 +27,8 @@ public:
     std::size_t size() const;
     /// Unset if there is no such field.
     GameValue get(std::string_view name) const;
+    /// If no name is exactly the same, takes the first that differs only in the case of its letters.
+    GameValue get_any_case(std::string_view name) const;
     void set(std::string_view name, GameValue value);
     std::vector<std::string> keys() const;
     std::vector<Field> entries() const;

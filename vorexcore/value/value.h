@@ -13,6 +13,8 @@
 #include <string_view>
 #include <utility>
 
+#include "vorexcore/value/spin_lock.h"
+
 namespace vorex {
 
 /// UNSET marks a value that isn't there; no program ever sees one.

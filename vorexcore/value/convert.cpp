@@ -1,0 +1,235 @@
+#include "vorexcore/value/convert.h"
+
+#include "vorexcore/records/messages.h"
+#include "vorexcore/value/array.h"
+#include "vorexcore/value/letters.h"
+#include "vorexcore/value/nesting.h"
+#include "vorexcore/value/object.h"
+#include "vorexcore/value/shapes.h"
+#include "vorexgfx-protocol/graphics.h"
+#include "vorexrecord/json.h"
+
+namespace vorex {
+
+namespace {
+
+using record::Json;
+
+class Serializer {
+public:
+    void value(const GameValue& value) {
+        if (out.size() > MAX_TEXT_BYTES) return;
+        switch (value.kind()) {
+            case Kind::STRING: record::write_quoted(out, value.text()); break;
+            case Kind::INTEGER: display(out, value); break;
+            case Kind::FLOAT: number(value.as_float()); break;
+            case Kind::COORDINATE:
+                out += '[';
+                for (const double part : value.as<Coordinate>().place) number(part), out += ',';
+                close(']');
+                break;
+            case Kind::ARRAY: array(value.as<Array>()); break;
+            case Kind::OBJECT: object(value.as<Object>()); break;
+            default: out += "null";
+        }
+    }
+
+    std::string out;
+
+private:
+    /// A list's or object's last comma makes way for the bracket.
+    void close(char bracket) {
+        if (out.back() == ',') out.pop_back();
+        out += bracket;
+    }
+
+    void number(double value) {
+        if (std::isfinite(value))
+            out += value == 0 && std::signbit(value) ? "-0" : display(value);
+        else
+            out += std::isnan(value) ? "null" : value > 0 ? "1e308" : "-1e308";  // JSON has no infinity
+    }
+
+    void array(const Array& array) {
+        const Nesting::Level inside(nesting, array);
+        if (!inside) {
+            out += "null";
+            return;
+        }
+        const Shape shape = array.shape();
+        if (shape.empty()) {
+            out += "[]";
+            return;
+        }
+        const auto elements = array.elements();
+        level(shape, elements, shape.size() - 1, 0, 1);
+    }
+
+    /// As to_rows(), without a list for each row.
+    void level(const Shape& shape, const std::vector<GameValue>& elements, std::size_t dimension, std::size_t before,
+               std::size_t stride) {
+        out += '[';
+        for (std::size_t i = 0; i < shape[dimension] && out.size() <= MAX_TEXT_BYTES; ++i) {
+            const std::size_t at = before + i * stride;
+            if (dimension > 0)
+                level(shape, elements, dimension - 1, at, stride * shape[dimension]);
+            else
+                value(at < elements.size() ? elements[at] : GameValue::unset());
+            out += ',';
+        }
+        close(']');
+    }
+
+    void object(const Object& object) {
+        const Nesting::Level inside(nesting, object);
+        if (!inside) {
+            out += "null";
+            return;
+        }
+        out += '{';
+        for (const auto& [name, field] : object.entries()) {
+            record::write_quoted(out, lower_case(name));
+            out += ':';
+            value(field);
+            out += ',';
+        }
+        close('}');
+    }
+
+    Nesting nesting;
+};
+
+/// The same walk for documents and for the network state; they differ in their types and in the class of an object.
+template <class Tree>
+class TreeMaker {
+public:
+    Tree tree(const GameValue& value) {
+        if (--budget < 0) return null();
+        switch (value.kind()) {
+            case Kind::STRING: return {value.text()};
+            case Kind::INTEGER: return {value.as_integer()};
+            case Kind::FLOAT: return number(value.as_float());
+            case Kind::COORDINATE: {
+                std::vector<Tree> parts;
+                for (const double part : value.as<Coordinate>().place) parts.push_back(number(part));
+                return {std::move(parts)};
+            }
+            case Kind::ARRAY: {
+                const Nesting::Level inside(nesting, value.as<Array>());
+                if (!inside) return null();
+                return to_rows<Tree>(
+                    value.as<Array>(), [this](const GameValue& element) { return tree(element); },
+                    [](std::vector<Tree> list) -> Tree { return {std::move(list)}; });
+            }
+            case Kind::OBJECT: {
+                const Object& object = value.as<Object>();
+                const Nesting::Level inside(nesting, object);
+                if (!inside) return null();
+                std::map<std::string, Tree> members;
+                if (std::is_same_v<Tree, NetValue> && !object.class_name.empty())
+                    members.emplace("$type", Tree{object.class_name});
+                for (const auto& [name, field] : object.entries()) members.insert_or_assign(name, tree(field));
+                return {std::move(members)};
+            }
+            default: return null();
+        }
+    }
+
+private:
+    static Tree null() { return {std::monostate()}; }
+    static Tree number(double value) { return std::isfinite(value) ? Tree{value} : null(); }
+
+    Nesting nesting;
+    std::int64_t budget = MAX_ARRAY_ELEMENTS;  // lists that share lists can have far more branches than memory holds
+};
+
+/// The lengths of lists inside lists, outermost first, if all lists at one depth are alike; otherwise nothing.
+std::optional<Shape> sizes_of(const std::vector<Json>& list) {
+    std::optional<Shape> inner;
+    for (const Json& item : list) {
+        const auto* deeper = item.value.get_if<std::vector<Json>>();
+        const auto sizes = deeper ? sizes_of(*deeper) : Shape();
+        if (!sizes || (inner && *inner != *sizes)) return {};
+        inner = sizes;
+    }
+    Shape sizes{list.size()};
+    if (inner) sizes.insert(sizes.end(), inner->begin(), inner->end());
+    return sizes;
+}
+
+void leaves_of(const std::vector<Json>& list, std::size_t depth, std::vector<GameValue>& out) {
+    for (const Json& item : list)
+        depth > 1 ? leaves_of(*item.value.get_if<std::vector<Json>>(), depth - 1, out) : out.push_back(from_json(item));
+}
+
+struct FromJson {
+    GameValue operator()(std::monostate) const { return 0; }
+    GameValue operator()(bool value) const { return value; }
+    GameValue operator()(std::int64_t value) const { return value; }
+    GameValue operator()(std::uint64_t value) const {
+        return value <= std::uint64_t(std::numeric_limits<std::int64_t>::max()) ? GameValue(value) : double(value);
+    }
+    GameValue operator()(double value) const { return value; }
+    GameValue operator()(const std::string& value) const { return value; }
+    GameValue operator()(const std::vector<Json>& list) const {
+        std::vector<GameValue> values;
+        if (const auto sizes = sizes_of(list); sizes && sizes->size() > 1) {
+            leaves_of(list, sizes->size(), values);
+            return make_array_of_rows(std::move(values), *sizes);
+        }
+        for (const Json& item : list) values.push_back(from_json(item));
+        return make_list(std::move(values));
+    }
+    GameValue operator()(const std::map<std::string, Json>& members) const {
+        std::vector<Object::Field> fields;
+        for (const auto& [name, member] : members) fields.emplace_back(name, from_json(member));
+        return make_object(std::move(fields));
+    }
+};
+
+struct FromSignal {
+    GameValue operator()(std::int64_t value) const { return value; }
+    GameValue operator()(double value) const { return value; }
+    GameValue operator()(const std::string& value) const { return value; }
+    GameValue operator()(const Coord2DProto& place) const { return coordinate(place.x, place.y); }
+    GameValue operator()(const SignalArrayProto& list) const {
+        std::vector<GameValue> items;
+        for (const SignalValueProto& item : list.items) items.push_back(from_signal(item));
+        return make_list(std::move(items));
+    }
+    GameValue operator()(const SignalObjectProto& object) const {
+        std::vector<Object::Field> fields;
+        for (const SignalObjectEntry& entry : object.entries)
+            if (entry.value) fields.emplace_back(entry.key, from_signal(*entry.value));
+        return make_object(std::move(fields));
+    }
+    GameValue operator()(const SignalCoordsProto& list) const {
+        std::vector<Mutation::Point> points;
+        for (const Coord2DProto& point : list.coords) points.push_back({point.x, point.y});
+        return GameValue::make<Mutation>(std::move(points));
+    }
+};
+
+}  // namespace
+
+std::optional<std::string> serialize(const GameValue& value) {
+    Serializer serializer;
+    serializer.value(value);
+    if (serializer.out.size() > MAX_TEXT_BYTES) return {};
+    return std::move(serializer.out);
+}
+
+Json to_json(const GameValue& value) { return TreeMaker<Json>().tree(value); }
+NetValue to_net_value(const GameValue& value) { return TreeMaker<NetValue>().tree(value); }
+
+GameValue from_json(const Json& document) { return document.value.visit(FromJson()); }
+GameValue from_signal(const SignalValueProto& argument) { return argument.value.visit(FromSignal()); }
+
+std::optional<std::string> parse_json(std::string_view text, GameValue& to) {
+    Json document;
+    if (auto error = record::read_json(text, document)) return error;
+    to = from_json(document);
+    return {};
+}
+
+}  // namespace vorex

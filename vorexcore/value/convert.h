@@ -1,0 +1,33 @@
+// Game values as JSON, as data of the network state, and as arguments of a player's signal.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+struct NetValue;
+struct SignalValueProto;
+namespace record {
+struct Json;
+}
+
+/// The JSON text of a value, as SERIALIZE$ and SAVEJSON write it: without blanks, field names in lower case. Nothing if
+/// it would be longer than MAX_TEXT_BYTES. What holds itself is null there, as is what has no JSON form.
+std::optional<std::string> serialize(const GameValue& value);
+
+/// The document of a value for other programs, with the names of fields as they are.
+record::Json to_json(const GameValue& value);
+/// Lists inside lists become an array of several dimensions if they are regular.
+GameValue from_json(const record::Json& document);
+/// A whole JSON text; on failure the reason.
+std::optional<std::string> parse_json(std::string_view text, GameValue& to);
+
+/// What other participants see of a value; null for what can't be shared.
+NetValue to_net_value(const GameValue& value);
+
+GameValue from_signal(const SignalValueProto& argument);
+
+}  // namespace vorex

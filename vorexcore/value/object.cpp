@@ -1,0 +1,86 @@
+#include "vorexcore/value/object.h"
+
+#include <algorithm>
+
+#include "vorexcore/value/bury.h"
+
+namespace vorex {
+
+namespace {
+
+constexpr std::size_t few = 12;  // as many names are compared faster than one is hashed
+
+bool same_letters(std::string_view left, std::string_view right) {
+    const auto fold = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
+    return std::ranges::equal(left, right, {}, fold, fold);
+}
+
+}  // namespace
+
+Object::Object(std::vector<Field> given, std::string class_name) : class_name(std::move(class_name)) {
+    for (Field& field : given) set(field.first, std::move(field.second));
+}
+
+Object::~Object() {
+    std::vector<GameValue> values;
+    for (Field& field : fields)
+        if (field.second.kind() == Kind::OBJECT || field.second.kind() == Kind::ARRAY)
+            values.push_back(std::move(field.second));
+    bury(values);
+}
+
+std::size_t Object::find(std::string_view name) const {
+    if (places) {
+        const auto found = places->find(name);
+        return found == places->end() ? fields.size() : found->second;
+    }
+    std::size_t at = 0;
+    while (at < fields.size() && fields[at].first != name) ++at;
+    return at;
+}
+
+std::size_t Object::size() const {
+    auto hold = guard();
+    return fields.size();
+}
+
+GameValue Object::get(std::string_view name) const {
+    auto hold = guard();
+    const auto at = find(name);
+    return at < fields.size() ? fields[at].second : GameValue::unset();
+}
+
+GameValue Object::get_any_case(std::string_view name) const {
+    auto hold = guard();
+    if (const auto at = find(name); at < fields.size()) return fields[at].second;
+    const auto found =
+        std::ranges::find_if(fields, [&](const Field& field) { return same_letters(field.first, name); });
+    return found == fields.end() ? GameValue::unset() : found->second;
+}
+
+void Object::set(std::string_view name, GameValue value) {
+    auto hold = guard();  // `value` outlives it, and with it the old one
+    const auto at = find(name);
+    if (at < fields.size()) return fields[at].second.swap(value);
+    fields.emplace_back(name, std::move(value));
+    if (places) {
+        places->emplace(name, at);
+    } else if (fields.size() > few) {
+        places = std::make_unique<Places>();
+        for (std::size_t i = 0; i < fields.size(); ++i) places->emplace(fields[i].first, i);
+    }
+}
+
+std::vector<std::string> Object::keys() const {
+    std::vector<std::string> names;
+    auto hold = guard();
+    for (const Field& field : fields) names.push_back(field.first);
+    return names;
+}
+
+std::vector<Object::Field> Object::entries() const {
+    auto hold = guard();
+    return fields;
+}
+
+}  // namespace vorex
