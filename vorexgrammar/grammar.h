@@ -10,33 +10,14 @@
 
 namespace vorex {
 
+namespace grammar {
+struct Notation;
+struct Code;
+}  // namespace grammar
+
 /// A rule's number is its place in the grammar file. classic_rules.h and basic2_rules.h name them, so that code can
 /// say `switch (pair.rule()) { case classic::if_stmt: ...`.
 using RuleNumber = std::int16_t;
-
-/// What a labelled item of a rule becomes: an argument of the statement that it stands in. The notation is told in
-/// docs/grammar.md.
-struct Label {
-    enum Kind : std::uint8_t {
-        value,     // name:item     the item's expression or text, or a record if `record`
-        list,      // name[]:item   a list of what the item holds
-        add,       // name+:item    one more entry of a list
-        constant,  // name=text:item
-        forget,    // a,b=:item     takes back what earlier items said
-    };
-
-    std::string name;  // may be dotted (sample.path): an entry of a record; `forget` has several, parted by commas
-    Kind kind = value;
-    std::string text;     // of a constant
-    bool record = false;  // there are labels inside the item
-};
-
-/// One pair or label. They stand in one array, each followed by what it holds.
-struct Token {
-    std::int16_t what;  // a rule's number, or ~label
-    std::uint32_t begin, end;
-    std::uint32_t size;  // tokens up to the next sibling, this one included
-};
 
 /// A rule that matched, with the text that it covers and the pairs inside it: a cursor that costs nothing to copy. It
 /// stays valid as long as its `ParsedText` and the text that was parsed. An empty pair stands for none.
@@ -44,6 +25,13 @@ class Pair {
 public:
     class Iterator;
     struct Range;
+
+    /// One pair or label. They stand in one array, each followed by what it holds.
+    struct Token {
+        std::int16_t what;  // a rule's number, or ~label
+        std::uint32_t begin, end;
+        std::uint32_t size;  // tokens up to the next sibling, this one included
+    };
 
     Pair() = default;
     Pair(const Token* token, const char* source) : token(token), source(source) {}
@@ -150,14 +138,36 @@ public:
 
 private:
     friend class Grammar;
+    struct FreeTokens {
+        void operator()(Pair::Token* tokens) const;
+    };
 
-    std::unique_ptr<Token[]> tokens;
+    std::unique_ptr<Pair::Token[], FreeTokens> tokens;
     const char* source = nullptr;
     std::unique_ptr<SyntaxError> failure;
 };
 
 class Grammar {
 public:
+    /// What a labelled item of a rule becomes: an argument of the statement that it stands in. The notation is told in
+    /// docs/grammar.md.
+    struct Label {
+        enum Kind : std::uint8_t {
+            value,     // name:item     the item's expression or text, or a record if `record`
+            list,      // name[]:item   a list of what the item holds
+            add,       // name+:item    one more entry of a list
+            constant,  // name=text:item
+            forget,    // a,b=:item     takes back what earlier items said
+        };
+
+        std::string name;  // may be dotted (sample.path): an entry of a record; `forget` has several, parted by commas
+        Kind kind = value;
+        std::string text;     // of a constant
+        bool record = false;  // there are labels inside the item
+
+        bool operator==(const Label&) const = default;
+    };
+
     /// Reads a grammar file. One with a fault in it is refused with std::invalid_argument.
     explicit Grammar(std::string_view file);
     Grammar(Grammar&&) noexcept;
@@ -173,8 +183,8 @@ public:
     const std::vector<Label>& labels() const;
 
 private:
-    struct Compiled;
-    std::unique_ptr<const Compiled> compiled;
+    std::unique_ptr<const grammar::Notation> notation;
+    std::unique_ptr<const grammar::Code> pairs, attempts;  // what finds the tree, and what finds the error
 };
 
 /// The grammars of both languages, compiled when first asked for.
@@ -194,7 +204,7 @@ public:
 
 private:
     std::string_view text;
-    std::uint32_t counted = 0, line_begin = 0, current = 1;
+    std::uint32_t line_begin = 0, current = 1;  // the last line that was asked for
 };
 
 }  // namespace vorex
