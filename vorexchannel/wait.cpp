@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 
 namespace vorex {
 
@@ -9,7 +10,7 @@ static thread_local WaitingHook* newest_hook = nullptr;
 
 WaitingHook::WaitingHook() : before(newest_hook) { newest_hook = this; }
 WaitingHook::~WaitingHook() { newest_hook = before; }
-WaitingHook* WaitingHook::newest() { return newest_hook; }
+WaitingHook* WaitingHook::set_newest(WaitingHook* hook) { return std::exchange(newest_hook, hook); }
 
 std::chrono::steady_clock::time_point time_after(std::chrono::nanoseconds duration) {
     using Time = std::chrono::steady_clock::time_point;

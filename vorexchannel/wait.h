@@ -45,27 +45,30 @@ public:
     virtual void lend() noexcept = 0;
     virtual void take_back() noexcept = 0;
 
-    /// The newest hook of this thread, and the one that was the newest before it.
-    static WaitingHook* newest();
-    WaitingHook* const before;
+    /// Makes a hook the newest of this thread, or none, and answers which one was.
+    static WaitingHook* set_newest(WaitingHook* hook);
+    WaitingHook* const before;  // was the newest when this one was made
 };
 
 /// Runs something that may take long, such as a query or a download, with everything lent meanwhile.
-/// It must not touch what was lent.
+/// It must not touch what was lent. A wait inside it lends nothing a second time.
 template <class Operation>
 auto channel_blocking(Operation&& operation) {
     struct Lent {
         explicit Lent(WaitingHook* hook) : hook(hook) {
             for (; hook; hook = hook->before) hook->lend();
         }
-        ~Lent() { take_back(hook); }
+        ~Lent() {
+            take_back(hook);
+            WaitingHook::set_newest(hook);
+        }
         static void take_back(WaitingHook* hook) {
             if (!hook) return;
             take_back(hook->before);
             hook->take_back();
         }
         WaitingHook* const hook;
-    } lent(WaitingHook::newest());
+    } lent(WaitingHook::set_newest(nullptr));
     return operation();
 }
 

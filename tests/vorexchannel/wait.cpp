@@ -59,9 +59,11 @@ TEST(Wait, LendsWhatTheThreadHoldsOnlyWhileItWaits) {
         EXPECT_EQ(log, "baAB") << "another thread holds nothing";
         EXPECT_THROW(channel_blocking([]() -> int { throw 1; }), int);
         EXPECT_EQ(log, "baABbaAB");
+        channel_blocking([&] { channel_wait(1ms, stop); });
+        EXPECT_EQ(log, "baABbaABbaAB") << "lent once for a wait inside another";
     }
     channel_wait(1ms, stop);
-    EXPECT_EQ(log, "baABbaAB");
+    EXPECT_EQ(log, "baABbaABbaAB");
 }
 
 }  // namespace vorex
