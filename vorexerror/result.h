@@ -24,8 +24,9 @@ public:
     Result(Failure failure) : content(std::in_place_index<1>, std::move(failure)) {}
 
     explicit operator bool() const { return content.index() == 0; }
-    T& operator*() { return *std::get_if<0>(&content); }
-    const T& operator*() const { return *std::get_if<0>(&content); }
+    T& operator*() & { return *std::get_if<0>(&content); }
+    const T& operator*() const& { return *std::get_if<0>(&content); }
+    T operator*() && { return std::move(*std::get_if<0>(&content)); }  // a value, so that a loop may go over it
     T* operator->() { return std::get_if<0>(&content); }
     const T* operator->() const { return std::get_if<0>(&content); }
 

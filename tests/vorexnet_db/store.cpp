@@ -1,0 +1,275 @@
+#include "vorexcore/vorexnet_db/store.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <thread>
+
+using namespace vorex;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class Store : public testing::Test {
+protected:
+    Store() : folder(std::filesystem::path(testing::TempDir()) / ("store-" + std::to_string(getpid()))) {
+        std::filesystem::create_directories(folder);
+    }
+    ~Store() override { std::filesystem::remove_all(folder); }
+
+    std::string file() const { return folder / "made/on the way/vorexnet.db"; }
+    std::unique_ptr<ServerStore> open(const std::string& prefix = "") const {
+        auto store = open_store({StoreConfig::Backend::sqlite, file(), prefix});
+        if (!store) throw std::runtime_error(store.error());
+        return std::move(*store);
+    }
+    void sql(const char* text) const {
+        sqlite3* connection = nullptr;
+        sqlite3_open(file().c_str(), &connection);
+        char* fault = nullptr;
+        sqlite3_exec(connection, text, nullptr, nullptr, &fault);
+        EXPECT_STREQ(fault ? fault : "", "") << text;
+        sqlite3_close(connection);
+    }
+    unsigned mode() const {
+        struct stat found {};
+        stat(file().c_str(), &found);
+        return found.st_mode & 0777;
+    }
+
+    const std::filesystem::path folder;
+    const FileOwner host, ann{"local:1"}, bob{"local:2"};
+};
+
+TEST_F(Store, KeepsSettingsUnderItsPrefix) {
+    const auto one = open("one_"), two = open("two_");
+    EXPECT_TRUE(one->setting_set("it's a 'key'; DROP TABLE one_settings", "value"));
+    EXPECT_TRUE(one->setting_set("empty", ""));
+    EXPECT_TRUE(one->setting_set("empty", ""));
+    EXPECT_EQ(**one->setting_get("it's a 'key'; DROP TABLE one_settings"), "value");
+    EXPECT_EQ(**one->setting_get("empty"), "");
+    EXPECT_EQ(*two->setting_get("empty"), std::nullopt);
+    EXPECT_TRUE(one->setting_delete("empty"));
+    EXPECT_TRUE(one->setting_delete("empty"));
+    EXPECT_EQ(*open("one_")->setting_get("empty"), std::nullopt);
+    sql("SELECT key, value, updated_at FROM one_settings; DROP INDEX two_purchases_pi_idx");
+    EXPECT_EQ(open_store({StoreConfig::Backend::sqlite, file(), "a-b"}).error(),
+              "table prefix \"a-b\" must contain only ASCII letters, digits, and underscore");
+}
+
+TEST_F(Store, TakesOverAnOlderDatabase) {
+    std::filesystem::create_directories(std::filesystem::path(file()).parent_path());
+    sql("CREATE TABLE purchases (user_id TEXT NOT NULL, product_id TEXT NOT NULL, kind TEXT NOT NULL, "
+        "purchased_at TEXT NOT NULL DEFAULT (datetime('now')), transaction_id TEXT NOT NULL, "
+        "PRIMARY KEY (user_id, transaction_id));"
+        "INSERT INTO purchases VALUES ('ann', 'hat', 'non_consumable', '2024-05-01 12:00:00', 't1')");
+    const auto store = open();
+    const auto purchases = *store->list_purchases_for_user("ann");
+    ASSERT_EQ(purchases.size(), 1u);
+    EXPECT_EQ(purchases[0].purchased_at, "2024-05-01 12:00:00");
+    EXPECT_EQ(purchases[0].payment_intent_id, std::nullopt);
+    EXPECT_TRUE(store->record_purchase("ann", "cap", ProductKind::NonConsumable, "t2", "pi"));
+}
+
+TEST_F(Store, LetsNobodyElseReadItsFile) {
+    const auto before = umask(0);
+    open();
+    umask(before);
+    EXPECT_EQ(mode(), 0600u);
+    std::filesystem::permissions(file(), std::filesystem::perms(0644));  // as older releases made it
+    open();
+    EXPECT_EQ(mode(), 0600u);
+    std::filesystem::permissions(file(), std::filesystem::perms(0640));  // a group that its owner lets in
+    open();
+    EXPECT_EQ(mode(), 0640u);
+}
+
+TEST_F(Store, SaysWhyItDoesNotOpen) {
+    EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, "/proc/no/vorexnet.db", ""}).error(),
+                HasSubstr("create_dir_all /proc/no: "));
+    EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, folder, ""}).error(),
+                HasSubstr("open sqlite " + folder.string() + ": "));
+}
+
+TEST_F(Store, KnowsAccountsInAnyCase) {
+    const auto store = open();
+    const auto bob = *store->insert_user("bob", "Bob", "hash");
+    EXPECT_TRUE(store->insert_user("carol", "Carol", "hash"));
+    EXPECT_TRUE(store->insert_user("Alice", "Alice", "hash"));
+    EXPECT_EQ(store->insert_user("BOB", "Bobby", "hash").error(), "username \"BOB\" is already taken");
+
+    std::vector<std::string> names;
+    for (auto& user : *store->list_users()) names.push_back(user.username);
+    EXPECT_THAT(names, ElementsAre("Alice", "bob", "carol"));
+
+    EXPECT_TRUE(store->update_password(bob, "other hash"));
+    auto found = *store->fetch_user_for_auth("Bob");
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->id, bob);
+    EXPECT_EQ(found->password_hash, "other hash");
+    EXPECT_EQ(found->last_login_at, std::nullopt);
+    EXPECT_TRUE(store->touch_last_login(bob));
+    EXPECT_THAT((*store->get_user(bob))->last_login_at.value(), testing::MatchesRegex("....-..-.. ..:..:.."));
+
+    EXPECT_TRUE(store->delete_user(bob));
+    EXPECT_FALSE(*store->get_user(bob));
+    EXPECT_FALSE(*store->fetch_user_for_auth("bob"));
+    EXPECT_TRUE(store->delete_user(bob));
+    EXPECT_TRUE(store->touch_last_login(bob));
+    EXPECT_EQ(store->update_password(bob, "hash").error(), "no user with id " + std::to_string(bob));
+}
+
+TEST_F(Store, KeepsTheFilesOfEachOwnerApart) {
+    const auto store = open();
+    for (auto& [owner, text] : {std::pair(host, "host"), {ann, "ann"}, {bob, "bob"}})
+        ASSERT_TRUE(store->save_file(owner, " saves\\./a.txt", text));
+    EXPECT_TRUE(store->save_file(ann, "saves/a.txt", std::string("a\0b", 3)));
+    EXPECT_EQ(**store->load_file(host, "saves//a.txt/"), "host");
+    EXPECT_EQ(**store->load_file(ann, "saves/a.txt"), std::string("a\0b", 3));
+    EXPECT_EQ(**store->load_file(bob, "saves/a.txt"), "bob");
+    EXPECT_EQ(*store->load_file(bob, "saves/A.txt"), std::nullopt);
+    EXPECT_TRUE(*store->file_exists(bob, "saves/a.txt"));
+    EXPECT_FALSE(*store->file_exists(bob, "saves"));
+
+    const std::string bytes("\0\xff database", 11);
+    EXPECT_TRUE(store->save_file_bytes(host, "game.db", bytes));
+    EXPECT_EQ(**store->load_file_bytes(host, "game.db"), bytes);
+    EXPECT_EQ(*store->load_file_bytes(ann, "game.db"), std::nullopt);
+    EXPECT_EQ(store->load_file_bytes(bob, "saves/a.txt").error(), "'saves/a.txt' holds text, not a database");
+
+    EXPECT_EQ(store->save_file({""}, "../x", "").error(),
+              "player_save: empty player_id — caller must supply the authenticated identity");
+    EXPECT_EQ(store->list_files({""}, "").error(), "player_list: empty player_id");
+    EXPECT_EQ(store->save_file(host, "a/../b", "").error(),
+              "Storage path \"a/../b\" attempts a parent-directory traversal");
+}
+
+TEST_F(Store, ListsTheNamesThatFollowAPrefix) {
+    const auto store = open();
+    for (const auto path : {"saves/a", "saves/B", "saves/.hidden", "saves/sub/x", "Saves/c", "savesX", "100%", "100 a"})
+        EXPECT_TRUE(store->save_file(host, path, ""));
+    EXPECT_THAT(*store->list_files(host, "saves/"), ElementsAre("B", "a"));
+    EXPECT_THAT(*store->list_files(host, ""), ElementsAre("100 a", "100%", "savesX"));
+    EXPECT_THAT(*store->list_files(host, "100%"), ElementsAre());
+    EXPECT_THAT(*store->list_files(ann, ""), ElementsAre());
+}
+
+TEST_F(Store, HoldsEveryOwnerToTheirQuota) {
+    const auto store = open();
+    EXPECT_TRUE(store->save_file(ann, "a", "of no concern to others"));
+    EXPECT_TRUE(store->save_file(host, "a", "0123456", 10));
+    EXPECT_TRUE(store->save_file(host, "b", "ü0", 10));  // three bytes
+    EXPECT_EQ(store->save_file(host, "./a", "01234567", 10).error(),
+              "Host storage quota exceeded: write would push total to 11 bytes (cap 10 bytes)");
+    EXPECT_EQ(**store->load_file(host, "a"), "0123456");
+    EXPECT_TRUE(store->save_file(host, "a", "0123", 10));
+    EXPECT_EQ(*store->storage_total_bytes(host), 7u);
+    EXPECT_EQ(store->save_file(bob, "a", "01234567890", 10).error(),
+              "Player 'local:2' storage quota exceeded: write would push total to 11 bytes (cap 10 bytes)");
+    EXPECT_EQ(*store->storage_total_bytes(bob), 0u);
+}
+
+// Two servers may share the file; what one of them checked must still hold when it writes.
+TEST_F(Store, HoldsTheQuotaAgainstManyWritersAtOnce) {
+    const auto one = open(), two = open();
+    std::vector<std::thread> writers;
+    std::atomic<int> saved = 0;
+    for (int i = 0; i < 8; ++i)
+        writers.emplace_back([&, i] {
+            for (int j = 0; j < 10; ++j)
+                saved += bool((i % 2 ? one : two)->save_file(host, std::to_string(10 * i + j), "0123456789", 250));
+        });
+    for (auto& writer : writers) writer.join();
+    EXPECT_EQ(saved, 25);
+    EXPECT_EQ(*one->storage_total_bytes(host), 250u);
+}
+
+TEST_F(Store, RemembersWhatWasBought) {
+    const auto store = open();
+    const auto buy = [&](auto user, auto product, auto kind, auto transaction, std::optional<std::string> payment) {
+        return store->record_purchase(user, product, kind, transaction, payment);
+    };
+    const auto hat = ProductKind::NonConsumable, potion = ProductKind::Consumable;
+    EXPECT_TRUE(buy("ann", "hat", hat, "t1", "pi"));
+    EXPECT_TRUE(buy("ann", "cape", hat, "t2", "pi"));
+    EXPECT_TRUE(buy("ann", "potion", potion, "t3", "pi"));
+    EXPECT_TRUE(buy("ann", "potion", potion, "t4", std::nullopt));
+    EXPECT_THAT(buy("ann", "potion", potion, "t4", std::nullopt).error(), HasSubstr("record_purchase: "));
+    EXPECT_THAT(buy("ann", "hat", hat, "t5", std::nullopt).error(), HasSubstr("record_purchase: "));
+    EXPECT_EQ(buy("", "", hat, "", std::nullopt).error(), "record_purchase: empty user_id");
+    EXPECT_EQ(buy("ann", "hat", hat, "", std::nullopt).error(), "record_purchase: empty transaction_id");
+
+    EXPECT_TRUE(*store->has_non_consumable("ann", "hat"));
+    EXPECT_FALSE(*store->has_non_consumable("ann", "potion"));
+    EXPECT_FALSE(*store->has_non_consumable("bob", "hat"));
+    EXPECT_THAT(*store->list_non_consumables_for_user("ann"), testing::UnorderedElementsAre("hat", "cape"));
+
+    const auto revoked = *store->revoke_non_consumable_by_payment_intent("pi");
+    ASSERT_TRUE(revoked);
+    EXPECT_EQ(revoked->user_id, "ann");
+    EXPECT_EQ(revoked->kind, hat);
+    EXPECT_EQ(revoked->payment_intent_id, "pi");
+    EXPECT_FALSE(*store->revoke_non_consumable_by_payment_intent("pi"));
+    EXPECT_EQ(store->list_purchases_for_user("ann")->size(), 2u);
+}
+
+TEST_F(Store, HandlesEachCheckoutAndEventOnce) {
+    const auto store = open();
+    EXPECT_TRUE(store->insert_pending_checkout({"t1", "ann", "hat", ProductKind::NonConsumable, "session"}));
+    const auto checkout = *store->take_pending_checkout("session");
+    ASSERT_TRUE(checkout);
+    EXPECT_EQ(checkout->product_id, "hat");
+    EXPECT_EQ(checkout->kind, ProductKind::NonConsumable);
+    EXPECT_EQ(checkout->stripe_session_id, "session");
+    EXPECT_FALSE(*store->take_pending_checkout("session"));
+    EXPECT_TRUE(*store->record_webhook_event("event"));
+    EXPECT_FALSE(*store->record_webhook_event("event"));
+    EXPECT_TRUE(*store->record_webhook_event("next event"));
+}
+
+TEST_F(Store, RemembersTheTraffic) {
+    const auto store = open();
+    EXPECT_EQ(*store->latest_bandwidth_total(), std::nullopt);
+    for (const BandwidthSnapshot snapshot : {BandwidthSnapshot{60, 5}, {180, 20}, {120, 9}, {120, 10}})
+        EXPECT_TRUE(store->upsert_bandwidth_snapshot(snapshot));
+    EXPECT_TRUE(store->prune_bandwidth_snapshots(120));
+    std::vector<std::int64_t> totals;
+    for (auto& snapshot : *store->load_bandwidth_snapshots(0)) totals.push_back(snapshot.total);
+    EXPECT_THAT(totals, ElementsAre(10, 20));
+    EXPECT_EQ(store->load_bandwidth_snapshots(180)->size(), 1u);
+    EXPECT_EQ(*store->latest_bandwidth_total(), 20);
+}
+
+/// Fails once, where it is told to.
+class Failing : public StoreDriver {
+public:
+    Failing(std::unique_ptr<StoreDriver> real, std::string& at) : real(std::move(real)), at(at) {}
+    Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
+        if (at.empty() || !sql.starts_with(at)) return real->query(sql, parameters);
+        return at.clear(), Failure{"disk full"};
+    }
+    std::string_view word(std::string_view name) const override { return real->word(name); }
+
+private:
+    std::unique_ptr<StoreDriver> real;
+    std::string& at;
+};
+
+TEST_F(Store, UndoesWhatFailsHalfway) {
+    std::string at;
+    ServerStore store(std::make_unique<Failing>(std::move(*open_sqlite(":memory:")), at), "");
+    ASSERT_TRUE(store.create_schema());
+    ASSERT_TRUE(store.save_file(host, "a", "old", 100));
+    for (const auto step : {"INSERT", "COMMIT"}) {
+        at = step;
+        EXPECT_THAT(store.save_file(host, "a", "new", 100).error(), HasSubstr("disk full"));
+        EXPECT_EQ(**store.load_file(host, "a"), "old");
+        EXPECT_TRUE(store.save_file(host, "b", "", 100));
+    }
+}
+
+}  // namespace

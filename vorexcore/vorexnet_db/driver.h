@@ -1,0 +1,39 @@
+// What the store needs of a database. Everything else about SQL is the same for all of them.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "vorexerror/result.h"
+
+namespace vorex {
+
+using StoreParameter = std::variant<std::monostate, std::int64_t, std::string_view>;
+using StoreValue = std::variant<std::monostate, std::int64_t, std::string>;
+
+struct StoreAnswer {
+    std::vector<std::vector<StoreValue>> rows;
+    std::int64_t changed = 0;  // rows that the statement wrote or removed
+};
+
+/// An open connection. The store uses it from one thread at a time.
+class StoreDriver {
+public:
+    virtual ~StoreDriver() = default;
+
+    /// Runs one statement; `$1` stands for the first parameter. Fails with the database's own words.
+    virtual Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) = 0;
+
+    /// How this database writes what the others write differently: `begin`, `column`, `i64`, `id`, `name`, `size`,
+    /// `time`. Empty for any other name.
+    virtual std::string_view word(std::string_view name) const = 0;
+};
+
+/// Opens the file, or makes it together with the folders that are missing.
+Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path);
+
+}  // namespace vorex

@@ -1,0 +1,54 @@
+#include "vorexcore/vorexnet_db/names.h"
+
+#include <fmt/format.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "vorexerror/trim.h"
+
+namespace vorex {
+
+Result<std::string> normalize_storage_path(std::string_view path) {
+    std::string rest(trim(path));
+    if (rest.empty()) return Failure{"Storage path is empty"};
+    std::replace(rest.begin(), rest.end(), '\\', '/');
+    if (rest.starts_with('/')) return Failure{fmt::format("Storage path \"{}\" must be relative", path)};
+
+    std::string normal;
+    for (std::size_t from = 0, to; from < rest.size(); from = to + 1) {
+        to = std::min(rest.find('/', from), rest.size());
+        const auto name = std::string_view(rest).substr(from, to - from);
+        if (name.empty() || name == ".") continue;
+        if (name == "..")
+            return Failure{fmt::format("Storage path \"{}\" attempts a parent-directory traversal", path)};
+        if (!normal.empty()) normal += '/';
+        normal += name;
+    }
+    if (normal.empty()) return Failure{fmt::format("Storage path \"{}\" is empty after normalization", path)};
+    return normal;
+}
+
+Result<> validate_table_prefix(std::string_view prefix) {
+    constexpr std::size_t most = 32;
+    if (prefix.size() > most)
+        return Failure{fmt::format("table prefix is too long ({} bytes; max {})", prefix.size(), most)};
+    const bool plain = std::all_of(prefix.begin(), prefix.end(), [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+    });
+    if (plain) return {};
+    return Failure{fmt::format("table prefix \"{}\" must contain only ASCII letters, digits, and underscore", prefix)};
+}
+
+std::string default_db_path() {
+    const char* home = std::getenv("HOME");
+    if (!home) {
+        const passwd* user = getpwuid(getuid());
+        home = user ? user->pw_dir : nullptr;
+    }
+    return home ? std::string(home) + "/.config/vorexbasic/vorexnet.db" : "vorexnet.db";
+}
+
+}  // namespace vorex

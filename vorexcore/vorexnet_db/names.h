@@ -1,0 +1,19 @@
+// The names under which things are kept.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "vorexerror/result.h"
+
+namespace vorex {
+
+/// The one form of a path that a game gave: relative, with `/` between its names.
+Result<std::string> normalize_storage_path(std::string_view path);
+
+/// The prefix becomes part of the SQL, so only letters, digits and `_` pass.
+Result<> validate_table_prefix(std::string_view prefix);
+
+/// In the user's home folder; without one, in the folder where the server was started.
+std::string default_db_path();
+
+}  // namespace vorex

@@ -1,0 +1,89 @@
+#include "vorexcore/vorexnet_db/names.h"
+#include "vorexcore/vorexnet_db/together.h"
+
+namespace vorex {
+
+// Databases outlast a release: tables, columns and indexes keep their names.
+static constexpr std::string_view schema[] = {
+    R"(CREATE TABLE IF NOT EXISTS {settings} (
+        key TEXT PRIMARY KEY NOT NULL,
+        value TEXT NOT NULL,
+        updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
+
+    R"(CREATE TABLE IF NOT EXISTS {users} (
+        id {id},
+        username TEXT NOT NULL,
+        display_name TEXT NOT NULL,
+        password_hash TEXT NOT NULL,
+        created_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP,
+        last_login_at {time}))",
+    "CREATE UNIQUE INDEX IF NOT EXISTS {users_username_unique} ON {users} ({name})",
+
+    R"(CREATE TABLE IF NOT EXISTS {bandwidth_snapshots} (
+        ts_secs {i64} PRIMARY KEY NOT NULL,
+        total {i64} NOT NULL))",
+
+    R"(CREATE TABLE IF NOT EXISTS {host_storage} (
+        path TEXT PRIMARY KEY NOT NULL,
+        content TEXT NOT NULL,
+        updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
+
+    R"(CREATE TABLE IF NOT EXISTS {player_storage} (
+        player_id TEXT NOT NULL,
+        path TEXT NOT NULL,
+        content TEXT NOT NULL,
+        updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP,
+        PRIMARY KEY (player_id, path)))",
+    "CREATE INDEX IF NOT EXISTS {player_storage_pid} ON {player_storage} (player_id)",
+
+    R"(CREATE TABLE IF NOT EXISTS {purchases} (
+        user_id TEXT NOT NULL,
+        product_id TEXT NOT NULL,
+        kind TEXT NOT NULL CHECK (kind IN ('consumable', 'non_consumable')),
+        purchased_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP,
+        transaction_id TEXT NOT NULL,
+        payment_intent_id TEXT,
+        PRIMARY KEY (user_id, transaction_id)))",
+    "CREATE INDEX IF NOT EXISTS {purchases_user} ON {purchases} (user_id)",
+    "CREATE UNIQUE INDEX IF NOT EXISTS {purchases_nc_unique} ON {purchases} (user_id, product_id) "
+    "WHERE kind = 'non_consumable'",
+
+    R"(CREATE TABLE IF NOT EXISTS {pending_checkout_sessions} (
+        transaction_id TEXT PRIMARY KEY NOT NULL,
+        user_id TEXT NOT NULL,
+        product_id TEXT NOT NULL,
+        kind TEXT NOT NULL CHECK (kind IN ('consumable', 'non_consumable')),
+        stripe_session_id TEXT NOT NULL,
+        created_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
+    "CREATE UNIQUE INDEX IF NOT EXISTS {pending_sessions_stripe_idx} ON {pending_checkout_sessions} "
+    "(stripe_session_id)",
+
+    R"(CREATE TABLE IF NOT EXISTS {stripe_webhook_events} (
+        event_id TEXT PRIMARY KEY NOT NULL,
+        received_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
+};
+
+Result<> ServerStore::create_schema() {
+    return together([&]() -> Result<> {
+        for (const auto statement : schema) TRY(ask(statement).in("schema migrate: "));
+        // Purchases recorded by older releases don't know their payment.
+        const auto added = ask("ALTER TABLE {purchases} ADD {column} payment_intent_id TEXT");
+        if (!added && added.error().find("duplicate column name") == std::string::npos)
+            return Failure{"ALTER purchases add payment_intent_id: " + added.error()};
+        TRY(ask("CREATE INDEX IF NOT EXISTS {purchases_pi_idx} ON {purchases} (payment_intent_id) "
+                "WHERE payment_intent_id IS NOT NULL")
+                .in("CREATE INDEX purchases_pi: "));
+        return {};
+    });
+}
+
+Result<std::unique_ptr<ServerStore>> open_store(const StoreConfig& config) {
+    TRY(validate_table_prefix(config.table_prefix));
+    if (config.backend == StoreConfig::Backend::postgres)
+        return Failure{"this server was built without support for Postgres"};
+    auto store = std::make_unique<ServerStore>(TRY(open_sqlite(config.address)), config.table_prefix);
+    TRY(store->create_schema());
+    return store;
+}
+
+}  // namespace vorex

@@ -1,0 +1,132 @@
+// What the server keeps: settings, accounts, files that games saved, purchases and traffic figures.
+#pragma once
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/vorexnet_db/driver.h"
+#include "vorexerror/result.h"
+
+namespace vorex {
+
+// Times are texts for people, made by the database.
+
+struct UserRow {
+    std::int64_t id = 0;
+    std::string username, display_name, created_at;
+    std::optional<std::string> last_login_at;
+};
+
+struct UserAuthRow : UserRow {
+    std::string password_hash;
+};
+
+/// Bytes sent since the server's first start, as they stood at that second.
+struct BandwidthSnapshot {
+    std::int64_t ts_secs = 0, total = 0;
+};
+
+enum class ProductKind : std::uint8_t { Consumable, NonConsumable };
+
+struct PurchaseRow {
+    std::string user_id, product_id;
+    ProductKind kind = ProductKind::Consumable;
+    std::string purchased_at, transaction_id;
+    std::optional<std::string> payment_intent_id;
+};
+
+struct PendingCheckout {
+    std::string transaction_id, user_id, product_id;
+    ProductKind kind = ProductKind::Consumable;
+    std::string stripe_session_id;
+};
+
+/// Whose saved files are meant: a player's, by user id, or without one the host program's.
+struct FileOwner {
+    std::optional<std::string> player_id = std::nullopt;
+};
+
+/// Every operation waits until it is done, may be called from any thread, and happens whole or not at all.
+class ServerStore {
+public:
+    ServerStore(std::unique_ptr<StoreDriver> driver, std::string table_prefix);
+
+    Result<std::optional<std::string>> setting_get(std::string_view key);
+    Result<> setting_set(std::string_view key, std::string_view value);
+    Result<> setting_delete(std::string_view key);
+
+    Result<> upsert_bandwidth_snapshot(BandwidthSnapshot snapshot);
+    Result<std::vector<BandwidthSnapshot>> load_bandwidth_snapshots(std::int64_t since_ts_secs);  // oldest first
+    Result<> prune_bandwidth_snapshots(std::int64_t before_ts_secs);
+    Result<std::optional<std::int64_t>> latest_bandwidth_total();
+
+    // Names of accounts are the same name in any case.
+    Result<std::int64_t> insert_user(std::string_view username, std::string_view display_name,
+                                     std::string_view password_hash);
+    Result<std::vector<UserRow>> list_users();  // by name
+    Result<> delete_user(std::int64_t id);
+    Result<> update_password(std::int64_t id, std::string_view password_hash);
+    Result<std::optional<UserAuthRow>> fetch_user_for_auth(std::string_view username);
+    Result<std::optional<UserRow>> get_user(std::int64_t id);
+    Result<> touch_last_login(std::int64_t id);
+
+    // Files that games saved. Paths take the one form of `normalize_storage_path`; `quota_bytes` counts all files of
+    // the owner together. Bytes are kept as Base64 and count as that.
+    Result<> save_file(const FileOwner& owner, std::string_view path, std::string_view content,
+                       std::optional<std::uint64_t> quota_bytes = std::nullopt);
+    Result<std::optional<std::string>> load_file(const FileOwner& owner, std::string_view path);
+    Result<> save_file_bytes(const FileOwner& owner, std::string_view path, std::string_view bytes,
+                             std::optional<std::uint64_t> quota_bytes = std::nullopt);
+    Result<std::optional<std::string>> load_file_bytes(const FileOwner& owner, std::string_view path);
+    Result<bool> file_exists(const FileOwner& owner, std::string_view path);
+    Result<std::uint64_t> storage_total_bytes(const FileOwner& owner);
+    /// The names that directly follow a prefix such as `saves/`, sorted, without those that begin with a dot.
+    Result<std::vector<std::string>> list_files(const FileOwner& owner, std::string_view prefix);
+
+    /// Fails for a transaction that is recorded already, and for a non-consumable that the user has.
+    Result<> record_purchase(std::string_view user_id, std::string_view product_id, ProductKind kind,
+                             std::string_view transaction_id, const std::optional<std::string>& payment_intent_id);
+    Result<bool> has_non_consumable(std::string_view user_id, std::string_view product_id);
+    Result<std::vector<std::string>> list_non_consumables_for_user(std::string_view user_id);  // oldest first
+    Result<std::vector<PurchaseRow>> list_purchases_for_user(std::string_view user_id);        // oldest first
+    /// Removes what was paid with it and gives the first row removed.
+    Result<std::optional<PurchaseRow>> revoke_non_consumable_by_payment_intent(std::string_view payment_intent_id);
+    Result<> insert_pending_checkout(const PendingCheckout& checkout);
+    Result<std::optional<PendingCheckout>> take_pending_checkout(std::string_view stripe_session_id);
+    /// False for an event that came before.
+    Result<bool> record_webhook_event(std::string_view event_id);
+
+    /// Makes the tables that are missing and brings older ones up to date.
+    Result<> create_schema();
+
+private:
+    /// Runs a statement in which `{users}` means that table under the server's prefix, and `{time}` the database's
+    /// word.
+    Result<StoreAnswer> ask(std::string_view sql, std::initializer_list<StoreParameter> parameters = {});
+    /// Asks about the owner's files whose path compares so with the given one.
+    Result<StoreAnswer> ask_files(const FileOwner& owner, std::string_view what, std::string_view compare,
+                                  std::string_view path);
+    /// Runs several statements as one: what they changed is undone when one fails.
+    template <class Work>
+    Result<> together(Work work);
+
+    std::recursive_mutex lock;  // held by each statement, and by `together` around several
+    std::unique_ptr<StoreDriver> driver;
+    std::string prefix;
+};
+
+struct StoreConfig {
+    enum class Backend : std::uint8_t { sqlite, postgres } backend = Backend::sqlite;
+    std::string address;  // of the file or the Postgres database
+    std::string table_prefix;
+};
+
+/// Opens the database, or makes it, with everything the store needs in it.
+Result<std::unique_ptr<ServerStore>> open_store(const StoreConfig& config);
+
+}  // namespace vorex
