@@ -1,24 +1,23 @@
+#include "vorexrecord/json_reader.h"
+
 #include <charconv>
 #include <cmath>
-#include <cstring>
 #include <limits>
 
 #include "vorexrecord/json.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex::record {
 namespace {
 
-constexpr int deepest = 127;
-
 std::string counted(std::size_t count) { return std::to_string(count) + (count == 1 ? " element" : " elements"); }
 
+/// A record as error texts say it.
 std::string expected(const Record& record) {
     const bool is_case = record.name.find("::") != record.name.npos;
     if (record.form == Form::array && !is_case) return "a tuple of size " + std::to_string(record.fields.size());
-    return (!is_case                     ? "struct "
-            : record.form == Form::array ? "tuple variant "
-                                         : "struct variant ") +
-           std::string(record.name);
+    const char* kind = !is_case ? "struct " : record.form == Form::array ? "tuple variant " : "struct variant ";
+    return kind + std::string(record.name);
 }
 
 /// `A` or `B`; from three on: one of `A`, `B`, `C`
@@ -30,42 +29,15 @@ std::string listed(const List& list, Name name) {
     return out;
 }
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-void append_utf8(std::string& to, unsigned code) {
-    if (code < 0x80)
-        to += char(code);
-    else if (code < 0x800)
-        to += {char(0xC0 | code >> 6), char(0x80 | (code & 63))};
-    else if (code < 0x10000)
-        to += {char(0xE0 | code >> 12), char(0x80 | (code >> 6 & 63)), char(0x80 | (code & 63))};
-    else
-        to += {char(0xF0 | code >> 18), char(0x80 | (code >> 12 & 63)), char(0x80 | (code >> 6 & 63)),
-               char(0x80 | (code & 63))};
-}
-
 }  // namespace
-
-using Object = std::map<std::string, Json>;
-CASES(Json, CASE(std::monostate), CASE(bool), CASE(std::int64_t), CASE(std::uint64_t), CASE(double), CASE(std::string),
-      CASE(std::vector<Json>), CASE(Object))
-    .as(Form::bare);
 
 std::optional<std::string> read_json(std::string_view text, const Type& type, void* to) {
     JsonReader reader(text);
-    if (reader.value(type, to) && reader.finish()) return {};
+    if (const auto good = utf8_length(text); good < text.size())
+        reader.fail("invalid UTF-8", good);
+    else if (reader.value(type, to) && reader.finish())
+        return {};
     return reader.error();
-}
-
-// Refusals
-
-bool JsonReader::fail(std::string why, std::size_t where) {
-    if (reason.empty()) reason = std::move(why), place = whole ? whole : where;
-    return false;
-}
-
-bool JsonReader::fail_next(std::string_view why, std::string_view at_end) {
-    return at < text.size() ? fail(std::string(why), at + 1) : fail(std::string(at_end), at);
 }
 
 bool JsonReader::mismatch(const Token& found, std::string_view expected) {
@@ -89,167 +61,15 @@ bool JsonReader::mismatch(const Token& found, std::string_view expected) {
     return fail("invalid type: " + what + ", expected " + std::string(expected));
 }
 
-bool JsonReader::finish() { return peek() == 0 && at == text.size() ? true : fail_next("trailing characters"); }
-
-std::string JsonReader::error() const {
-    const auto read = text.substr(0, place);
-    const auto line = 1 + std::count(read.begin(), read.end(), '\n');
-    const auto column = place - (read.rfind('\n') + 1);
-    return reason + " at line " + std::to_string(line) + " column " + std::to_string(column);
-}
-
-// The text
-
-char JsonReader::peek() {
-    while (at < text.size() && (text[at] == ' ' || text[at] == '\n' || text[at] == '\t' || text[at] == '\r')) ++at;
-    return at < text.size() ? text[at] : 0;
-}
-
-bool JsonReader::enter() {
-    if (depth == deepest) return fail_next("recursion limit exceeded");
-    return ++depth, ++at, true;
-}
-
-bool JsonReader::next(char close, bool& first) {
-    if (!reason.empty()) return false;
-    if (peek() == close) return --depth, ++at, false;
-    if (!first) {
-        if (peek() != ',')
-            return fail_next(close == '}' ? "expected `,` or `}`" : "expected `,` or `]`",
-                             close == '}' ? "EOF while parsing an object" : "EOF while parsing a list");
-        ++at;
-        if (peek() == close) return fail_next("trailing comma");
-    }
-    first = false;
-    return close == ']' || peek() == '"' || fail_next("key must be a string", "EOF while parsing an object");
-}
-
-bool JsonReader::colon() {
-    return peek() == ':' ? ++at, true : fail_next("expected `:`", "EOF while parsing an object");
-}
-
-bool JsonReader::word(std::string_view word) {
-    for (char c : word) {
-        if (at == text.size() || text[at] != c) return fail_next("expected value");
-        ++at;
-    }
-    return true;
-}
-
-bool JsonReader::string(std::string& to) {
-    const auto code = [&](unsigned& to) {
-        const auto digits = text.substr(std::min(at, text.size()), 4);
-        const auto [end, _] = std::from_chars(digits.data(), digits.data() + digits.size(), to, 16);
-        return at += 4, digits.size() == 4 && end == digits.data() + 4;
-    };
-    to.clear();
-    for (++at;;) {
-        const std::size_t from = at;
-        while (at < text.size() && text[at] != '"' && text[at] != '\\' && static_cast<unsigned char>(text[at]) >= ' ')
-            ++at;
-        to.append(text, from, at - from);
-        if (at == text.size() || text[at] != '\\') break;
-        if (++at == text.size()) break;
-        constexpr std::string_view escapes = "\"\\/bfnrt", meaning = "\"\\/\b\f\n\r\t";
-        if (const auto plain = escapes.find(text[at]); plain != escapes.npos) {
-            to += meaning[plain], ++at;
-        } else {
-            if (text[at] != 'u') return fail_next("invalid escape");
-            unsigned high = 0, low = 0;
-            const std::size_t start = at++;
-            bool good = code(high) && (high < 0xDC00 || high > 0xDFFF);
-            if (good && high >= 0xD800 && high < 0xDC00) {
-                good = text.substr(at, 2) == "\\u" && (at += 2, code(low)) && low >= 0xDC00 && low <= 0xDFFF;
-                high = 0x10000 + ((high - 0xD800) << 10) + (low - 0xDC00);
-            }
-            if (!good) return at = start, fail_next("invalid escape");
-            append_utf8(to, high);
-        }
-    }
-    if (at == text.size() || text[at] != '"')
-        return fail_next("control character in a string", "EOF while parsing a string");
-    return ++at, true;
-}
-
-bool JsonReader::token(Token& to) {
-    const char first = peek();
-    const std::size_t start = at;
-    switch (first) {
-        case '"': return to.kind = Kind::text, string(to.text);
-        case '[': return to.kind = Kind::list, true;
-        case '{': return to.kind = Kind::map, true;
-        case 'n': return to.kind = Kind::null, word("null");
-        case 't': return to = {Kind::boolean, "true"}, word("true");
-        case 'f': return to = {Kind::boolean, "false"}, word("false");
-    }
-    const auto character = [&] { return at < text.size() ? text[at] : 0; };
-    const auto digits = [&] {
-        if (!is_digit(character())) return fail_next("invalid number");
-        while (is_digit(character())) ++at;
-        return true;
-    };
-    if (first != '-' && !is_digit(first)) return fail_next("expected value");
-    to.kind = Kind::integer;
-    if (first == '-') ++at;
-    if (character() == '0') {
-        if (++at; is_digit(character())) return fail_next("invalid number");
-    } else if (!digits())
-        return false;
-    if (character() == '.' && (to.kind = Kind::real, ++at, !digits())) return false;
-    if (character() == 'e' || character() == 'E') {
-        to.kind = Kind::real, ++at;
-        if (character() == '+' || character() == '-') ++at;
-        if (!digits()) return false;
-    }
-    to.text = text.substr(start, at - start);
-    return true;
-}
-
-bool JsonReader::skip() {
-    Token found;
-    if (!token(found)) return false;
-    if (found.kind != Kind::list && found.kind != Kind::map) return true;
-    const char close = found.kind == Kind::list ? ']' : '}';
-    if (!enter()) return false;
-    for (bool first = true; next(close, first);)
-        if ((close == '}' && !(string(found.text) && colon())) || !skip()) return false;
-    return reason.empty();
-}
-
 // Values
 
-template <class Read>
-bool JsonReader::elements(std::size_t count, std::string_view expected, Read read, std::span<const Field> fields,
-                          bool tagged) {
-    bool first = true;
-    std::size_t i = 0;
-    if (!enter() || (tagged && (!next(']', first) || !skip()))) return false;
-    for (; i < count && next(']', first); ++i)
-        if (!read(i)) return false;
-    if (!reason.empty()) return false;
-    if (i < count) {
-        while (i < fields.size() && fields[i].rules & defaulted) ++i;
-        return i == count || fail("invalid length " + std::to_string(i) + ", expected " + std::string(expected));
-    }
-    if (!next(']', first)) return reason.empty();
-    if (!whole) return fail_next("trailing characters");
-    do ++i;
-    while (skip() && next(']', first));
-    return fail("invalid length " + std::to_string(i) + ", expected " + counted(count) + " in sequence");
-}
-
 bool JsonReader::value(const Type& type, void* to, ReadHook hook) {
-    Token found;
     switch (type.kind) {
         case Kind::box: return value(*type.element, type.make(to, 0), hook);
         case Kind::optional: return peek() == 'n' ? word("null") : value(*type.element, type.make(to, 0), hook);
         case Kind::map:
-            if (peek() != '{') break;
-            if (!enter()) return false;
-            for (bool first = true; next('}', first);)
-                if (!string(found.text) || !colon() || !value(*type.element, type.entry(to, found.text), hook))
-                    return false;
-            return reason.empty();
+            if (peek() == '{') return map(type, to, hook);
+            break;
         default:
             if (hook) return hook(*this, to);
     }
@@ -261,17 +81,15 @@ bool JsonReader::value(const Type& type, void* to, ReadHook hook) {
                    : type.cases->form == Form::wrapped ? wrapped(type, to)
                                                        : bare(type, to);
         case Kind::list:
-            if (peek() != '[') break;
-            if (!enter()) return false;
-            for (bool first = true; next(']', first);)
-                if (!value(*type.element, type.make(to, 0))) return false;
-            return reason.empty();
+            if (peek() == '[') return list(type, to);
+            break;
         case Kind::array:
             if (peek() != '[') break;
             return elements(type.elements(to).count, type.name,
                             [&](std::size_t i) { return value(*type.element, type.make(to, i)); });
         default: break;
     }
+    Token found;
     if (!token(found)) return false;
     if (type.kind == Kind::real && (found.kind == Kind::integer || found.kind == Kind::real))
         return number(type, found, to);
@@ -305,25 +123,38 @@ bool JsonReader::number(const Type& type, const Token& found, void* to) {
     const bool fits = std::from_chars(begin + negative, end, number).ec == std::errc{} &&
                       number <= (negative ? type.is_signed ? limit + 1 : 0 : limit);
     if (!fits) return fail("invalid value: integer `" + found.text + "`, expected " + std::string(type.name));
-    if (negative) number = -number;
-    std::memcpy(to, &number, type.size);
-    return true;
+    return store(type, to, negative ? -number : number), true;
 }
+
+bool JsonReader::map(const Type& type, void* to, ReadHook hook) {
+    std::string key;
+    if (!enter()) return false;
+    for (bool first = true; next('}', first);)
+        if (!string(&key) || !colon() || !value(*type.element, type.entry(to, key), hook)) return false;
+    return reason.empty();
+}
+
+bool JsonReader::list(const Type& type, void* to) {
+    if (!enter()) return false;
+    for (bool first = true; next(']', first);)
+        if (!value(*type.element, type.make(to, 0))) return false;
+    return reason.empty();
+}
+
+// Records
 
 bool JsonReader::record(const Record& record, void* to, std::string_view tag) {
     const auto& fields = record.fields;
-    const auto read = [&](std::size_t i) {
-        return value(*fields[i].type, static_cast<std::byte*>(to) + fields[i].offset, fields[i].read);
-    };
+    const auto read = [&](std::size_t i) { return value(*fields[i].type, fields[i].in(to), fields[i].read); };
     if (record.form == Form::content) return read(0);
-    Token found;
     if (peek() == '{' && record.form != Form::array) {
         if (!members(record, to, tag)) return false;
     } else if (peek() == '[' && record.form != Form::only_object) {
         auto name = expected(record);
-        if (name[0] != 'a') name += " with " + counted(fields.size());  // but: a tuple of size 2
+        if (!name.starts_with("a tuple")) name += " with " + counted(fields.size());
         if (!elements(fields.size(), name, read, fields, !tag.empty())) return false;
     } else {
+        Token found;
         return token(found) && mismatch(found, expected(record));
     }
     if (record.finish) record.finish(to);
@@ -332,11 +163,11 @@ bool JsonReader::record(const Record& record, void* to, std::string_view tag) {
 
 bool JsonReader::members(const Record& record, void* to, std::string_view tag) {
     const auto& fields = record.fields;
-    std::uint32_t seen = 0;
+    std::uint32_t seen = 0;  // a bit for each field
     std::string key;
     if (!enter()) return false;
     for (bool first = true; next('}', first);) {
-        if (!string(key)) return false;
+        if (!string(&key)) return false;
         std::size_t i = 0;
         while (i < fields.size() && (fields[i].key != key || fields[i].rules & write_only)) ++i;
         if (i < fields.size()) {
@@ -344,12 +175,10 @@ bool JsonReader::members(const Record& record, void* to, std::string_view tag) {
             const auto& field = fields[i];
             if (seen & 1u << i) return fail("duplicate field `" + std::string(field.key) + "`");
             seen |= 1u << i;
-            if (!colon() || !value(*field.type, static_cast<std::byte*>(to) + field.offset, field.read)) return false;
+            if (!colon() || !value(*field.type, field.in(to), field.read)) return false;
         } else if (!fields.empty() && fields.back().rules & others) {
             const auto& rest = fields.back();
-            if (!colon() ||
-                !value(*rest.type->element, rest.type->entry(static_cast<std::byte*>(to) + rest.offset, key)))
-                return false;
+            if (!colon() || !value(*rest.type->element, rest.type->entry(rest.in(to), key))) return false;
         } else if (record.refuses_unknown && key != tag) {
             return fail("unknown field `" + key + "`, expected " +
                         listed(fields, [](auto& field) { return field.key; }));
@@ -363,6 +192,27 @@ bool JsonReader::members(const Record& record, void* to, std::string_view tag) {
             fields[i].type->kind != Kind::optional)
             return fail("missing field `" + std::string(fields[i].key) + "`");
     return true;
+}
+
+/// An array of exactly so many elements, behind its tag if there is one. Only fields with a default may be left off.
+template <class Read>
+bool JsonReader::elements(std::size_t count, std::string_view expected, Read read, std::span<const Field> fields,
+                          bool tagged) {
+    bool first = true;
+    std::size_t i = 0;
+    if (!enter() || (tagged && (!next(']', first) || !skip()))) return false;
+    for (; i < count && next(']', first); ++i)
+        if (!read(i)) return false;
+    if (!reason.empty()) return false;
+    if (i < count) {
+        while (i < fields.size() && fields[i].rules & defaulted) ++i;
+        return i == count || fail("invalid length " + std::to_string(i) + ", expected " + std::string(expected));
+    }
+    if (!next(']', first)) return reason.empty();
+    if (!whole) return fail_next("trailing characters");
+    do ++i;
+    while (skip() && next(']', first));
+    return fail("invalid length " + std::to_string(i) + ", expected " + counted(count) + " in sequence");
 }
 
 // Unions
@@ -389,17 +239,19 @@ bool JsonReader::tag(const Union& set, std::size_t& place) {
 /// The tag may stand anywhere, so the value is read twice: once for its tag, once for its fields.
 bool JsonReader::tagged(const Type& type, void* to) {
     const auto& set = *type.cases;
-    Token found;
     const char open = peek();
-    if (open != '{' && open != '[')
+    if (open != '{' && open != '[') {
+        Token found;
         return token(found) && mismatch(found, "internally tagged enum " + std::string(set.name));
+    }
     const std::size_t start = at, none = set.cases.size();
     std::size_t place = none;
     const char close = open == '{' ? '}' : ']';
+    std::string key;
     if (!enter()) return false;
     for (bool first = true; next(close, first);) {
-        const bool is_tag = open == '[' ? place == none : string(found.text) && found.text == set.tag;
-        if (is_tag && place != none) return fail("duplicate field `" + found.text + "`");
+        const bool is_tag = open == '[' ? place == none : string(&key) && key == set.tag;
+        if (is_tag && place != none) return fail("duplicate field `" + key + "`");
         if ((open == '{' && !colon()) || !(is_tag ? tag(set, place) : skip())) return false;
     }
     if (!reason.empty()) return false;
@@ -418,9 +270,9 @@ bool JsonReader::wrapped(const Type& type, void* to) {
     if (open != '"' && open != '{') return fail_next("expected value");
     if (open == '{' && !enter()) return false;
     if (peek() != '"') return fail_next("expected value");
-    Token found;
+    std::string name;
     std::size_t place = 0;
-    if (!string(found.text) || !named(found.text, type.cases->cases, place)) return false;
+    if (!string(&name) || !named(name, type.cases->cases, place)) return false;
     const Type* content = type.cases->cases[place].type;
     const Record* fields = content ? content->record : &no_fields;
     void* made = type.make(to, place);
@@ -434,13 +286,15 @@ bool JsonReader::wrapped(const Type& type, void* to) {
     if (!colon()) return false;
     if (fields != &no_fields) {
         if (!value(*content, made)) return false;
-    } else if (!token(found) || (found.kind != Kind::null && !mismatch(found, "unit"))) {
-        return false;
+    } else {
+        Token found;
+        if (!token(found) || (found.kind != Kind::null && !mismatch(found, "unit"))) return false;
     }
     if (peek() != '}') return fail_next("expected value");
     return --depth, ++at, true;
 }
 
+/// The first case of the value's kind; an integer too large for one kind of number becomes the next.
 bool JsonReader::bare(const Type& type, void* to) {
     Token found;
     const std::size_t start = (peek(), at);
@@ -451,7 +305,7 @@ bool JsonReader::bare(const Type& type, void* to) {
         if (content.kind != found.kind && !(is_integer && content.kind == Kind::real)) continue;
         at = start;
         if (value(content, type.make(to, i)) || !is_integer) return reason.empty();
-        reason.clear();  // too large for this kind of number
+        reason.clear();
     }
     return mismatch(found, type.cases->name);
 }

@@ -1,10 +1,15 @@
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
 #include "vorexrecord/json.h"
+#include "vorexrecord/json_text.h"
 
 namespace vorex::record {
+
+using Object = std::map<std::string, Json>;
+CASES(Json, CASE(std::monostate), CASE(bool), CASE(std::int64_t), CASE(std::uint64_t), CASE(double), CASE(std::string),
+      CASE(std::vector<Json>), CASE(Object))
+    .bare();
 
 void write_quoted(std::string& out, std::string_view text) {
     out += '"';
@@ -22,7 +27,6 @@ void write_quoted(std::string& out, std::string_view text) {
     out += '"';
 }
 
-/// The fewest digits that read back to the same value, always with a fraction or an exponent.
 void write_number(std::string& out, double value, bool single) {
     char text[32];
     const auto form = std::chars_format::scientific;  // d.ddde±xx
@@ -51,6 +55,7 @@ namespace {
 
 void write_base64(std::string& out, Elements bytes) {
     constexpr char letters[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    out.reserve(out.size() + (bytes.count + 2) / 3 * 4);
     for (std::size_t i = 0; i < bytes.count; i += 3) {
         unsigned word = 0;
         for (std::size_t j = i; j < i + 3; ++j) word = word << 8 | (j < bytes.count ? unsigned(bytes.first[j]) : 0);
@@ -60,22 +65,25 @@ void write_base64(std::string& out, Elements bytes) {
 
 class JsonWriter {
 public:
-    JsonWriter(std::string& out, Layout layout) : out(out), indented(layout == Layout::indented) {}
+    JsonWriter(std::string& out, Layout layout, bool saving)
+        : out(out), indented(layout == Layout::indented), saving(saving) {}
 
-    bool finite = true;
+    const char* unsavable = nullptr;  // why what was written can't be read back
 
     void value(const Type& type, const void* from) {
+        if (unsavable && saving) return;
         switch (type.kind) {
             case Kind::null: out += "null"; break;
             case Kind::boolean: out += *static_cast<const bool*>(from) ? "true" : "false"; break;
-            case Kind::integer:
-                out +=
-                    type.is_signed ? std::to_string(load(type, from)) : std::to_string(std::uint64_t(load(type, from)));
+            case Kind::integer: {
+                char digits[20];
+                const auto number = load(type, from);
+                const auto end = type.is_signed ? std::to_chars(digits, digits + 20, number).ptr
+                                                : std::to_chars(digits, digits + 20, std::uint64_t(number)).ptr;
+                out.append(digits, end);
                 break;
-            case Kind::real:
-                number(type.size == 4 ? *static_cast<const float*>(from) : *static_cast<const double*>(from),
-                       type.size == 4);
-                break;
+            }
+            case Kind::real: number(load_real(type, from), type.size == 4); break;
             case Kind::text: write_quoted(out, *static_cast<const std::string*>(from)); break;
             case Kind::bytes: out += '"', write_base64(out, type.elements(from)), out += '"'; break;
             case Kind::choice: write_quoted(out, type.cases->cases[load(type, from)].name); break;
@@ -90,11 +98,12 @@ public:
                 break;
             }
             case Kind::optional:
-            case Kind::box: {
-                const auto [first, count] = type.elements(from);
-                count ? value(*type.element, first) : void(out += "null");
+            case Kind::box:
+                if (const auto [first, count] = type.elements(from); count)
+                    value(*type.element, first);
+                else
+                    out += "null";
                 break;
-            }
             case Kind::map:
                 open('{');
                 entries(type, from);
@@ -103,7 +112,10 @@ public:
     }
 
 private:
-    void open(char bracket) { out += bracket, ++level, empty = true; }
+    void open(char bracket) {
+        out += bracket, empty = true;
+        if (++level > deepest_json) unsavable = "it is nested too deeply";
+    }
     void close(char bracket) {
         --level;
         if (indented && !empty) out += '\n', out.append(2 * level, ' ');
@@ -119,15 +131,12 @@ private:
         type.each(from, [&](const std::string& name, const void* entry) { key(name), value(*type.element, entry); });
     }
     void number(double given, bool single) {
-        if (std::isfinite(given))
-            write_number(out, given, single);
-        else
-            out += "null", finite = false;
+        if (std::isfinite(given)) return write_number(out, given, single);
+        out += "null", unsavable = "it holds a number that is infinite or undefined";
     }
 
     void record(const Record& record, const void* from) {
-        if (record.form == Form::content)
-            return value(*record.fields[0].type, static_cast<const std::byte*>(from) + record.fields[0].offset);
+        if (record.form == Form::content) return value(*record.fields[0].type, record.fields[0].in(from));
         open(record.form == Form::array ? '[' : '{');
         fields(record, from);
         close(record.form == Form::array ? ']' : '}');
@@ -135,7 +144,7 @@ private:
 
     void fields(const Record& record, const void* from) {
         for (const auto& field : record.fields) {
-            const void* member = static_cast<const std::byte*>(from) + field.offset;
+            const void* member = field.in(from);
             if (field.rules & read_only || (field.rules & omit && is_blank(*field.type, member))) continue;
             if (field.rules & others) {
                 entries(*field.type, member);
@@ -167,17 +176,22 @@ private:
     }
 
     std::string& out;
-    const bool indented;
-    std::size_t level = 0;
+    const bool indented, saving;
+    int level = 0;
     bool empty = true;
 };
 
 }  // namespace
 
-bool write_json(std::string& out, const Type& type, const void* from, Layout layout) {
-    JsonWriter writer(out, layout);
+void write_json(std::string& out, const Type& type, const void* from, Layout layout) {
+    JsonWriter(out, layout, false).value(type, from);
+}
+
+std::optional<std::string> save_json(std::string& out, const Type& type, const void* from) {
+    JsonWriter writer(out, Layout::indented, true);
     writer.value(type, from);
-    return writer.finite;
+    if (writer.unsavable) return writer.unsavable;
+    return {};
 }
 
 }  // namespace vorex::record

@@ -85,7 +85,7 @@ CASES(NetValue, CASE_AS("", int64_t), CASE_AS("", double), CASE_AS("", std::stri
       record::Case{"", &record::type_of<std::map<std::string, NetValue>>,
                    &record::life_of<std::map<std::string, NetValue>>},
       CASE_AS("", std::monostate))
-    .as(Form::bare);
+    .bare();
 TABLE(CoordPair, FIELD(x), FIELD(y));
 CASES(WireArg, CASE_AS("int", int64_t), CASE_AS("float", double), CASE_AS("string", std::string),
       CASE_AS("coord", CoordPair), CASE_AS("coords", std::vector<CoordPair>), CASE_AS("array", std::vector<WireArg>),

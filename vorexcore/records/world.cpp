@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "vorexrecord/binary.h"
+#include "vorexrecord/json_reader.h"
 
 namespace vorex {
 
