@@ -1,0 +1,190 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "vorexcart/reader.h"
+#include "vorexcart/writer.h"
+#include "vorexcrypto/crypto.h"
+
+using namespace vorex;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string read(const fs::path& path) {
+    std::ostringstream out;
+    out << std::ifstream(path, std::ios::binary).rdbuf();
+    return out.str();
+}
+
+void write(const fs::path& path, std::string_view text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+class Cart : public testing::Test {
+protected:
+    Cart() : folder(fs::path(testing::TempDir()) / ("cart-" + std::to_string(getpid()))) {
+        fs::create_directories(folder);
+    }
+    ~Cart() override { fs::remove_all(folder); }
+
+    CartWriter writer() const {
+        return CartWriter({.manifest = {.gameId = " pong "}, .signing_seed = seed, .game_secret = secret});
+    }
+    fs::path pack(const CartWriter& writer) const {
+        std::ofstream out(archive, std::ios::binary);
+        const auto done = writer.write(out);
+        EXPECT_TRUE(done) << done.error();
+        return archive;
+    }
+    /// What comes of opening and extracting: the first fault, or nothing.
+    std::string fault(const CartKeys& keys, std::uint64_t most = 1 << 30) const {
+        const auto cart = open_cart_file(archive, keys);
+        if (!cart) return cart.error();
+        const auto done = extract_cart_files(*cart, unpacked, most);
+        return done ? "" : done.error();
+    }
+
+    const std::string seed = std::string(32, 's'), secret = random_bytes(32);
+    const fs::path folder, archive = folder / "pong.vorexcart", unpacked = folder / "made" / "unpacked";
+};
+
+TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
+    const std::pair<const char*, std::string> files[] = {
+        {"main.bas", "PRINT \"hi\""},
+        {"empty", ""},
+        {"deep/er/one chunk", random_bytes(1 << 20)},
+        {"deep/er/two..chunks.PNG", random_bytes((1 << 20) + 1)},
+        {"deep/many.txt", std::string(5'000'000, 'x')},
+    };
+    const auto game = folder / "game";
+    for (auto& [name, content] : files) write(game / name, content);
+    write(game / "secret.db", "passwords");
+    write(folder / "elsewhere", "not of the game");
+    fs::create_symlink(folder / "elsewhere", game / "link");
+    fs::create_directory_symlink(folder, game / "deep/link");
+
+    auto packer = writer();
+    ASSERT_TRUE(packer.add_directory(game, [](const fs::path& path) { return path.filename() == "secret.db"; }));
+    pack(packer);
+    EXPECT_LT(fs::file_size(archive), 2'200'000u);  // what can be compressed is
+    ASSERT_EQ(fault({secret, public_key_of(seed)}), "");
+
+    std::size_t found = 0;
+    for (auto& entry : fs::recursive_directory_iterator(unpacked)) found += entry.is_regular_file();
+    EXPECT_EQ(found, std::size(files));
+    for (auto& [name, content] : files) EXPECT_TRUE(read(unpacked / name) == content) << name;
+    EXPECT_EQ(open_cart_file(archive, {secret})->manifest.gameId, "pong");
+}
+
+TEST_F(Cart, OpensWhatOthersWrote) {
+    std::string others_secret(32, '\0');
+    for (int i = 0; i < 32; ++i) others_secret[i] = char(i);
+    const auto cart = open_cart_file(TEST_FOLDER "/sample.vorexcart", {others_secret, public_key_of(seed)});
+    ASSERT_TRUE(cart) << cart.error();
+    EXPECT_EQ(cart->manifest.name, "Größe");
+    const auto left_out = extract_cart_files(*cart, unpacked);
+    ASSERT_TRUE(left_out) << left_out.error();
+    EXPECT_THAT(*left_out, ElementsAre("../out", "x/../../out", "x/..", std::string("x/..\0/out", 9)));
+    EXPECT_EQ(read(unpacked / "maps/first level.txt"), "stored in two chunks");
+    EXPECT_EQ(read(unpacked / "song.mid").size(), 3002u);
+    EXPECT_EQ(read(unpacked / "a..b"), "two dots in a name");
+    EXPECT_EQ(read(unpacked / "..foo"), "and at its beginning");
+    EXPECT_EQ(read(unpacked / "cut"), "only this");
+    EXPECT_FALSE(fs::exists(unpacked / "out") || fs::exists(folder / "out") || fs::exists(folder / "made/out"));
+}
+
+TEST_F(Cart, RefusesWhatIsDamaged) {
+    auto packer = writer();
+    packer.add_file("first", "stays"), packer.add_file("second", "breaks");
+    const auto good = read(pack(packer));
+    const std::size_t second = 96 + 4 + 5 + 16 + 9;  // a Zstandard frame adds nine bytes to a few
+    const auto put = [&](std::size_t at, std::string_view bytes) {
+        auto changed = good;
+        return changed.replace(at, bytes.size(), bytes);
+    };
+    const struct {
+        std::string bytes, fault;
+    } cases[] = {
+        {good, ""},
+        {good.substr(0, good.size() - 64), ""},
+        {good.substr(0, 95), "Invalid format: VorexCart file too small"},
+        {put(0, "vorx"), "Invalid format: Invalid VorexCart file: bad magic bytes"},
+        {put(8, "\1"), ""},
+        {put(8, "\3"), "Invalid format: Unsupported VorexCart version: 3"},
+        {put(31, "\1"), "Invalid format: Metadata section extends beyond file"},
+        {put(23, "\xff"), "Invalid format: Metadata section extends beyond file"},
+        {put(24, std::string("\x0b\0", 2)), "Invalid format: Metadata section too small"},
+        {put(40, "salt"), "Decryption failed: "},
+        {put(good.size() - 70, "?"), "Decryption failed: "},
+        {put(second, "\xff\xff"), "Invalid format: Unexpected end of data reading chunk"},
+        {put(second + 9, "?"), "Decryption failed: "},
+    };
+    for (auto& [bytes, expected] : cases) {
+        fs::remove_all(unpacked);
+        write(archive, bytes);
+        const auto found = fault({secret});
+        EXPECT_TRUE(expected.empty() ? found.empty() : found.starts_with(expected)) << found << "\n" << expected;
+    }
+    EXPECT_EQ(read(unpacked / "first"), "stays");
+    EXPECT_FALSE(fs::exists(unpacked / "second"));
+    write(archive, good);
+    EXPECT_THAT(fault({random_bytes(32)}), HasSubstr("Decryption failed: "));
+    EXPECT_EQ(open_cart_file(folder / "none", {secret}).error(), "IO error: No such file or directory");
+    EXPECT_EQ(open_cart_file(folder, {secret}).error(), "IO error: Is a directory");
+}
+
+TEST_F(Cart, ChecksTheSignatureWhenItKnowsTheKey) {
+    auto packer = writer();
+    packer.add_file("main.bas", "");
+    const auto good = read(pack(packer));
+    const auto unsigned_text = "Invalid signature: the archive is not signed with the configured key";
+    EXPECT_EQ(fault({secret, public_key_of(seed)}), "");
+    EXPECT_EQ(fault({secret, public_key_of(random_bytes(32))}), unsigned_text);
+    for (const std::size_t at : {std::size_t(12), std::size_t(64), good.size() - 1}) {
+        auto changed = good;
+        changed[at] ^= 1;
+        write(archive, changed);
+        EXPECT_EQ(fault({secret, public_key_of(seed)}), unsigned_text) << at;
+    }
+    write(archive, good.substr(0, good.size() - 1));
+    EXPECT_EQ(fault({secret, public_key_of(seed)}), unsigned_text);
+}
+
+TEST_F(Cart, UnpacksOnlySoMuch) {
+    auto packer = writer();
+    packer.add_file("a", std::string(600, 'a')), packer.add_file("b", std::string(400, 'b'));
+    pack(packer);
+    EXPECT_EQ(fault({secret}, 999), "Invalid format: the archive unpacks to more than 999 bytes");
+    EXPECT_FALSE(fs::exists(unpacked));
+    EXPECT_EQ(fault({secret}, 1000), "");
+}
+
+TEST_F(Cart, CompressesWhatIsNotCompressedYet) {
+    const std::pair<const char*, int> cases[] = {
+        {"\\Sprites\\hero.PNG", 0}, {"Makefile", 1}, {"assets.png/readme", 1}, {"a.zip.txt", 1}, {"//x.zst", 0}};
+    auto packer = writer();
+    for (auto& [path, compressed] : cases) packer.add_file(path, "text");
+    packer.add_file("forced.png", "text", {.compress = true, .chunk_size = 3});
+    pack(packer);
+    const auto files = open_cart_file(archive, {secret})->manifest.files;
+    for (std::size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(files[i].compressionType, cases[i].second) << i;
+    EXPECT_EQ(files[0].virtualPath, "Sprites/hero.PNG");
+    EXPECT_EQ(files[4].virtualPath, "x.zst");
+    EXPECT_EQ(files[5].compressionType, 1);
+    EXPECT_EQ(files[5].chunkCount, 2u);
+    EXPECT_EQ(fault({secret}), "");
+
+    std::ostringstream out;
+    EXPECT_EQ(
+        CartWriter({.manifest = {.gameId = " \t"}, .signing_seed = seed, .game_secret = secret}).write(out).error(),
+        "Crypto error: game_id is required and cannot be empty");
+}
+
+}  // namespace
