@@ -3,8 +3,12 @@
 #include <fmt/format.h>
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstdio>
 
+#include "vorexcore/exec/debugger.h"
+#include "vorexcore/exec/memory_buffer.h"
+#include "vorexcore/exec/system.h"
 #include "vorexcore/syntax/tree.h"
 
 namespace vorex {
@@ -51,6 +55,7 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
         made->screen_height = parent->screen_height;
         made->current_layer = parent->current_layer;
         made->image_layer = parent->image_layer;
+        made->text = parent->text;
     }
     return made;
 }
@@ -77,24 +82,36 @@ void ExecContext::wait_while_visited() {
     own.lock();
 }
 
-bool ExecContext::enter_slowly(const SourcePosition&) {
+bool ExecContext::enter_slowly(const SourcePosition& at) {
     if (halted & VISITED) wait_while_visited();
     if (should_stop()) return false;
     const std::uint64_t count = statements.load(std::memory_order_relaxed);
     if (count > refuse_after) {
-        report("YIELD",
-               fmt::format("Program executed too many statements without yielding ({} stmts since last yield)",
-                           count - (refuse_after - budget)),
-               "This is not a loop — a loop yields by itself. Look for deep recursion, or a very long run of "
-               "straight-line code, and put a `YIELD` where it repeats.");
+        report(Report::no_yield, {count - (refuse_after - budget)});
         return false;
     }
     while (program.signals & Program::PAUSED)
         if (!wait(std::chrono::milliseconds(50))) return false;
+    if (program.signals & Program::TRACED) trace(at);
+    if ((program.signals & Program::DEBUGGED) && program.debugger) {
+        program.debugger->before_statement(*this, at);
+        return !should_stop();
+    }
     return true;
 }
 
-void ExecContext::after_statement(const SourcePosition&) {}
+void ExecContext::after_statement(const SourcePosition& at) {
+    if (program.debugger) program.debugger->after_statement(*this, at);
+}
+
+void ExecContext::trace(const SourcePosition& at) const {
+    std::string calls;
+    for (const auto& name : call_stack()) calls += " > " + name;
+    fmt::print(stderr, "[{}] {}{}\n", thread_name,
+               at.file ? fmt::format("{}:{},{}", *at.file, at.line, at.column)
+                       : fmt::format("line {}, column {}", at.line, at.column),
+               calls);
+}
 
 void ExecContext::reset_budget() {
     const std::uint64_t count = statements.load(std::memory_order_relaxed);
@@ -145,10 +162,69 @@ void ExecContext::kill() {
     program.kill();
 }
 
+// ---- reports ----
+
 void ExecContext::report(std::string_view statement, std::string_view message, std::optional<std::string_view> hint) {
-    fmt::print(stderr, "{}: {} {}\n", statement, message, hint.value_or(""));
+    const std::string heard = statement.empty() ? std::string(message) : fmt::format("{}: {}", statement, message);
+    if (program.debugger && program.debugger->note_error(*this, heard)) return;
+    if (stopped()) return;  // what a stopped thread leaves undone is no fault of the game
+
+    ProgramError error{.message = std::string(message)};
+    if (!statement.empty()) error.statement = statement;
+    if (hint) error.hint = hint;
+    if (position) {
+        if (position->file) error.file = *position->file;
+        error.line = position->line;
+        error.column = position->column;
+    }
+    if (program.system) program.system->send(error);
     halt();
     kill();
+    if (program.debugger && program.debugger->defer_end(*this, heard)) return;
+    if (program.system) program.system->send_end(1);
+}
+
+void ExecContext::report(std::string_view statement, Report report, ReportValues values, std::size_t tip) {
+    const Wording words = worded(report, values, tip);
+    this->report(statement, words.message, words.tip);
+}
+
+void ExecContext::report(Report report, ReportValues values, std::size_t tip) {
+    const Wording words = worded(report, values, tip);
+    this->report(words.statement == "*" ? "" : words.statement, words.message, words.tip);
+}
+
+// ---- pacing and the call stack ----
+
+bool ExecContext::pace_due(const SourcePosition& at, double seconds) {
+    using namespace std::chrono;
+    constexpr auto latest = milliseconds(250);  // beyond this a new rhythm begins
+    const std::string key = fmt::format("{}#{}:{}:{}", thread_name, at.file ? *at.file : "", at.line, at.column);
+    const auto interval = duration_cast<nanoseconds>(duration<double>(seconds > 0 ? std::min(seconds, 1e9) : 0));
+    const auto now = steady_clock::now();
+    std::lock_guard hold(program.pacing.lock);
+    const auto [last, is_first] = program.pacing.last.try_emplace(key, now);
+    if (is_first) return true;
+    const auto due = last->second + interval;
+    if (now < due) return false;
+    last->second = now - due <= latest ? due : now;
+    return true;
+}
+
+ExecContext::Labelled::Labelled(ExecContext& context, std::string label) : context(context) {
+    frame.slots = context.slots;
+    frame.caller = context.frame;
+    frame.called_from = context.position;
+    frame.label = std::move(label);
+    context.frame = &frame;
+}
+
+std::vector<std::string> ExecContext::call_stack() const {
+    std::vector<std::string> names;
+    for (const Frame* call = frame; call != &base; call = call->caller)
+        names.push_back(call->function ? call->function->name->name : call->label);
+    std::ranges::reverse(names);
+    return names;
 }
 
 // ---- variables ----
@@ -176,10 +252,7 @@ void ExecContext::assign_outer(GameValue* frame_slots, int slot, Symbol& name, G
         frame_slots[slot] = std::move(value);
 }
 
-void ExecContext::refuse_constant(const Symbol& name) {
-    report("CONST", fmt::format("Cannot assign to constant '{}'", name.name),
-           "Constants are set in stone! If you need a value that changes, use a regular variable instead.");
-}
+void ExecContext::refuse_constant(const Symbol& name) { report(Report::constant_assigned, {name.name}); }
 
 /// The place of a name in the innermost frame, whether or not it is set there.
 GameValue* ExecContext::local(const Symbol& name) const {

@@ -11,10 +11,14 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/program.h"
+#include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/scene.h"
+#include "vorexcore/exec/text_settings.h"
 
 namespace vorex {
 
 struct Expr;
+struct MemoryBuffer;
 
 /// One running call. The chain of frames is the call stack.
 struct Frame {
@@ -50,8 +54,11 @@ public:
     ~ExecContext();
 
     /// Reports a fault of the game's author and stops the program. An empty statement name is left out of the report;
-    /// without a hint the report chooses one.
+    /// without a hint the report chooses one. A thread that was stopped already reports nothing more.
     void report(std::string_view statement, std::string_view message, std::optional<std::string_view> hint = {});
+    /// The same in the words of the table, under the name that stands there or under another one.
+    void report(Report report, ReportValues values = {}, std::size_t tip = 0);
+    void report(std::string_view statement, Report report, ReportValues values = {}, std::size_t tip = 0);
 
     // ---- running ----
 
@@ -120,6 +127,23 @@ public:
         ExecContext& context;
     };
 
+    /// True at the first pass of this thread at that place in the source, and then once in each interval.
+    bool pace_due(const SourcePosition& at, double seconds);
+
+    /// Stands in the call stack while something runs that has no Function.
+    class Labelled {
+    public:
+        Labelled(ExecContext& context, std::string label);
+        ~Labelled() { context.frame = frame.caller; }
+        Labelled(const Labelled&) = delete;
+
+    private:
+        ExecContext& context;
+        Frame frame;
+    };
+    /// The names of the running calls, outermost first.
+    std::vector<std::string> call_stack() const;
+
     // ---- variables ----
     // Reading tries the frame's slot, the thread's base scope and the global, then gives INTEGER 0. Assigning searches
     // alike; a new name becomes global at the top level and local in a call.
@@ -182,6 +206,7 @@ public:
     std::uint32_t screen_width = 0, screen_height = 0;
     std::uint8_t current_layer = 0;
     std::uint8_t image_layer = 0;  // of the image that SETIMAGE made the drawing target
+    TextLayers text;
     struct With {
         GameValue value;
         bool is_room;
@@ -189,6 +214,12 @@ public:
     std::vector<With> with_stack;          // the open WITH LAYER and WITH ROOM blocks, innermost last
     std::optional<std::string> state;      // last set by SET STATE
     std::vector<std::string> state_stack;  // whose handlers are running
+    /// INSTATE$: the state whose handler is running is still the current one.
+    bool in_state() const { return state ? !state_stack.empty() && state_stack.back() == *state : state_stack.empty(); }
+    std::vector<Scene> scenes;  // the open BEGIN SCENE blocks, innermost last
+    Scene* scene() { return scenes.empty() ? nullptr : &scenes.back(); }
+    std::unique_ptr<MemoryBuffer> memory_buffer;  // while BEGIN MEMORYBUFFER is open, together with RECORDING
+    std::int32_t purchase_index = -1;             // of the product that a FOR PURCHASE loop is at
 
 private:
     ExecContext(Program& program, std::string thread_name);
@@ -198,6 +229,7 @@ private:
     void end_frame_if_due();
     GameValue* in_base(const Symbol& name) const;
     GameValue* local(const Symbol& name) const;
+    void trace(const SourcePosition& at) const;
 
     std::mutex own;       // held by the thread itself while it runs
     std::mutex visitors;  // one at a time

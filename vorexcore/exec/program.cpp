@@ -1,25 +1,90 @@
 #include "vorexcore/exec/program.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 
+#include "vorexcore/exec/databases.h"
+#include "vorexcore/exec/events.h"
+#include "vorexcore/exec/files.h"
+#include "vorexcore/exec/random.h"
 #include "vorexcore/exec/threads.h"
 
 namespace vorex {
 
-Program::Program() : threads(std::make_unique<ThreadTable>()), timers(std::make_unique<ThreadTable>()) {
+Program::Program()
+    : threads(std::make_unique<ThreadTable>()),
+      timers(std::make_unique<ThreadTable>()),
+      events(std::make_unique<EventTable>()),
+      render_callbacks(std::make_unique<RenderCallbacks>()),
+      files(std::make_unique<FileHandles>()),
+      databases(std::make_unique<DatabaseHandles>()),
+      random(std::make_unique<RandomGenerator>()) {
     static const bool traced = std::getenv("VOREXCORE_TRACE") != nullptr;
     if (traced) signals = TRACED;
 }
 
-Program::~Program() {
-    kill();
-    threads->join_all();
-    timers->join_all();
-}
+Program::~Program() { end(); }
 
 void Program::kill() {
     signals.fetch_or(KILLED);
     stop.stop();
+}
+
+void Program::at_end(std::function<void()> action) {
+    std::lock_guard hold(lock);
+    end_actions.push_back(std::move(action));
+}
+
+void Program::end() {
+    kill();
+    threads->join_all();
+    timers->join_all();
+    threads->join_all();  // a last tick may have fired an event
+    if (loader) {
+        for (const auto& failure : files->close_all(*loader)) fmt::print(stderr, "[VorexCore] Warning: {}\n", failure);
+        for (const auto& failure : databases->close_all(*loader))
+            fmt::print(stderr, "[VorexCore] Warning: {}\n", failure);
+    }
+    std::vector<std::function<void()>> actions;
+    {
+        std::lock_guard hold(lock);
+        actions.swap(end_actions);
+    }
+    for (const auto& action : actions) action();
+}
+
+std::shared_ptr<std::atomic<bool>> Program::once_lock(std::string_view name) {
+    std::lock_guard hold(lock);
+    auto& once = once_locks[std::string(name)];
+    if (!once) once = std::make_shared<std::atomic<bool>>(false);
+    return once;
+}
+
+std::optional<std::uint8_t> Program::image_target(std::string_view image,
+                                                  const std::function<bool(std::uint8_t)>& is_layer) {
+    std::lock_guard hold(lock);
+    if (const auto known = image_targets.find(std::string(image)); known != image_targets.end()) return known->second;
+    for (unsigned number = 100; number <= 255; ++number) {
+        const auto target = static_cast<std::uint8_t>(number);
+        const bool taken = std::ranges::any_of(image_targets, [&](auto& known) { return known.second == target; });
+        if (taken || (is_layer && is_layer(target))) continue;
+        image_targets.emplace(image, target);
+        return target;
+    }
+    return {};
+}
+
+std::vector<PurchaseItem> Program::purchases() const {
+    std::lock_guard hold(lock);
+    return purchase_items;
+}
+
+void Program::set_purchases(std::vector<PurchaseItem> items) {
+    std::lock_guard hold(lock);
+    purchase_items.swap(items);
 }
 
 Symbol* Program::find(std::string_view name) const {

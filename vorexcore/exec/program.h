@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -12,7 +13,9 @@
 #include <vector>
 
 #include "vorexchannel/wait.h"
+#include "vorexcore/exec/language.h"
 #include "vorexcore/exec/symbol.h"
+#include "vorexcore/records/messages.h"
 
 namespace vorex {
 
@@ -34,6 +37,7 @@ class SpriteWorld;
 class SystemChannel;
 class ThreadTable;
 class VideoBus;
+struct CallWith;
 
 /// A function that a script language has registered, so that handlers and timers find it by name.
 class HostFunction {
@@ -41,7 +45,7 @@ public:
     virtual ~HostFunction() = default;
     virtual std::optional<std::size_t> arity() const = 0;  // none: any number of arguments
     virtual bool keeps_own_frame() const = 0;              // its engine records the call itself
-    virtual GameValue call(ExecContext&, std::vector<GameValue> arguments) = 0;
+    virtual GameValue call(ExecContext&, std::vector<GameValue> arguments, const CallWith& with) = 0;
 };
 
 /// One program in one slot. Its services are made before its first thread starts and live until the last has ended.
@@ -64,6 +68,26 @@ public:
     /// Null when no script has registered one.
     std::shared_ptr<HostFunction> host_function(const Symbol& name) const;
 
+    /// Runs a SUB or FUNCTION of the classic language; set by its evaluator. See Callable.
+    GameValue (*call_function)(ExecContext&, const Function&, std::vector<GameValue> arguments,
+                               const CallWith&) = nullptr;
+
+    /// GUARD(ONCE) on a plain CALL: one lock for each name.
+    std::shared_ptr<std::atomic<bool>> once_lock(std::string_view name);
+
+    /// The number under which an image is drawn on, from 100 up, where no layer has it; none when all are taken.
+    std::optional<std::uint8_t> image_target(std::string_view image,
+                                             const std::function<bool(std::uint8_t)>& is_layer = {});
+
+    /// The products that the program knows of, for every thread of it.
+    std::vector<PurchaseItem> purchases() const;
+    void set_purchases(std::vector<PurchaseItem> items);
+
+    /// Something to do once the program has ended and all its threads are joined.
+    void at_end(std::function<void()> action);
+    /// Stops and joins all threads, saves open files and does what at_end() was given. A second call does nothing new.
+    void end();
+
     bool killed() const { return signals.load(std::memory_order_relaxed) & KILLED; }
     /// Ends every thread of the program and every wait that one of them is in.
     void kill();
@@ -74,6 +98,7 @@ public:
     StopSignal stop;                                // given by kill()
 
     Names main_names;  // of the main program's frame; complete before it runs
+    LanguageKind language = LanguageKind::VorexBasic;
     std::uint8_t slot = 0;
     bool has_slot = false;     // it belongs to a player slot of a multiplayer game
     bool server_side = false;  // it is the authoritative side of one
@@ -91,8 +116,19 @@ public:
     std::shared_ptr<MusicBank> music;
     std::shared_ptr<InstrumentBank> instruments;
 
-    std::unique_ptr<ThreadTable> threads;
-    std::unique_ptr<ThreadTable> timers;
+    // Always there.
+    const std::unique_ptr<ThreadTable> threads, timers;
+    const std::unique_ptr<EventTable> events;
+    const std::unique_ptr<RenderCallbacks> render_callbacks;
+    const std::unique_ptr<FileHandles> files;
+    const std::unique_ptr<DatabaseHandles> databases;
+    const std::unique_ptr<RandomGenerator> random;
+
+    /// A moment for each place in the source where a thread paces itself, see ExecContext::pace_due.
+    struct Pacing {
+        std::mutex lock;
+        std::unordered_map<std::string, std::chrono::steady_clock::time_point> last;
+    } pacing;
 
 private:
     struct Hash {
@@ -102,6 +138,12 @@ private:
     mutable std::shared_mutex names_lock;
     std::unordered_map<std::string, std::unique_ptr<Symbol>, Hash, std::equal_to<>> names;
     std::unordered_map<const Symbol*, std::shared_ptr<HostFunction>> host_functions;
+
+    mutable std::mutex lock;  // guards what follows
+    std::unordered_map<std::string, std::shared_ptr<std::atomic<bool>>> once_locks;
+    std::unordered_map<std::string, std::uint8_t> image_targets;
+    std::vector<PurchaseItem> purchase_items;
+    std::vector<std::function<void()>> end_actions;
 };
 
 }  // namespace vorex

@@ -1,45 +1,91 @@
 #include "vorexcore/exec/threads.h"
 
 #include <algorithm>
+#include <exception>
+#include <system_error>
 
 #include "vorexchannel/wait.h"
 
 namespace vorex {
 
-void ThreadTable::run(Entry& entry, const Body& body) {
-    {
-        ExecContext::Running running(*entry.context);
-        if (!entry.context->stopped()) body(*entry.context);
+struct ThreadTable::Run {
+    std::string name;
+    std::shared_ptr<ExecContext> context;
+    Body body;
+    Stop how;
+    StopSignal asked{context->stopping.token()};
+    bool started = false;
+
+    void stop() {
+        asked.stop();
+        if (how == Stop::at_next_statement) context->stop();
     }
-    entry.done = true;
+    void run() {
+        const ExecContext::Running running(*context);
+        if (asked.stopped()) return;
+        try {
+            body(*context, asked);
+        } catch (const std::exception& fault) { context->report("", fault.what()); }
+    }
+};
+
+/// Runs what waits, and ends when nothing does.
+void ThreadTable::work(Worker& worker) {
+    std::unique_lock hold(lock);
+    for (;;) {
+        const auto next = std::ranges::find(runs, false, [](auto& run) { return run->started; });
+        if (next == runs.end()) break;
+        auto run = *next;
+        run->started = true;
+        hold.unlock();
+        run->run();
+        hold.lock();
+        runs.erase(next);
+        hold.unlock();
+        run.reset();  // what the body holds may be let go only here, and may start something new
+        hold.lock();
+    }
+    worker.ended = true;
 }
 
-std::vector<std::shared_ptr<ThreadTable::Entry>> ThreadTable::take_ended() {
-    std::vector<std::shared_ptr<Entry>> ended;
-    std::lock_guard hold(lock);
-    const auto running =
-        std::stable_partition(entries.begin(), entries.end(), [](auto& entry) { return !entry->done; });
-    ended.assign(running, entries.end());
-    entries.erase(running, entries.end());
+std::list<ThreadTable::Worker> ThreadTable::take_ended() {
+    std::list<Worker> ended;
+    for (auto worker = workers.begin(); worker != workers.end();) {
+        const auto next = std::next(worker);
+        if (worker->ended) ended.splice(ended.end(), workers, worker);
+        worker = next;
+    }
     return ended;
 }
 
-void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body) {
-    for (auto& ended : take_ended()) ended->thread.join();
-    auto entry = std::make_shared<Entry>();
-    entry->name = std::move(name);
-    entry->context = std::move(context);
-    std::lock_guard hold(lock);  // whoever joins waits until the thread is there
-    entries.push_back(entry);
-    entry->thread = std::thread([entry = entry.get(), body = std::move(body)] { run(*entry, body); });
+void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how) {
+    std::list<Worker> ended;
+    {
+        std::lock_guard hold(lock);
+        runs.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
+        ended = take_ended();
+        if (workers.size() < most_at_once) {
+            Worker& worker = workers.emplace_back();
+            try {
+                worker.thread = std::thread([this, &worker] { work(worker); });
+            } catch (const std::system_error&) {
+                workers.pop_back();
+                if (workers.empty()) {  // nobody is left to run it later
+                    runs.pop_back();
+                    throw;
+                }
+            }
+        }
+    }
+    for (auto& worker : ended) worker.thread.join();
 }
 
 bool ThreadTable::stop(std::string_view name) {
     std::lock_guard hold(lock);
     bool any = false;
-    for (auto& entry : entries)
-        if (entry->name == name) {
-            entry->context->stop();
+    for (const auto& run : runs)
+        if (run->name == name) {
+            run->stop();
             any = true;
         }
     return any;
@@ -47,32 +93,31 @@ bool ThreadTable::stop(std::string_view name) {
 
 void ThreadTable::stop_all() {
     std::lock_guard hold(lock);
-    for (auto& entry : entries) entry->context->stop();
+    for (const auto& run : runs) run->stop();
 }
 
 bool ThreadTable::is_running(std::string_view name) const {
     std::lock_guard hold(lock);
-    return std::ranges::any_of(
-        entries, [&](auto& entry) { return entry->name == name && !entry->done && !entry->context->stopped(); });
+    return std::ranges::any_of(runs, [&](auto& run) { return run->name == name && !run->asked.stopped(); });
 }
 
 bool ThreadTable::any_running() const {
     std::lock_guard hold(lock);
-    return std::ranges::any_of(entries, [](auto& entry) { return !entry->done; });
+    return !runs.empty();
 }
 
 void ThreadTable::join_all() {
-    for (;;) {
-        std::vector<std::shared_ptr<Entry>> all;
-        {
-            std::lock_guard hold(lock);
-            all.swap(entries);
+    channel_blocking([&] {
+        for (;;) {
+            std::list<Worker> all;
+            {
+                std::lock_guard hold(lock);
+                all.splice(all.end(), workers);
+            }
+            if (all.empty()) return;
+            for (auto& worker : all) worker.thread.join();
         }
-        if (all.empty()) return;
-        channel_blocking([&] {
-            for (auto& entry : all) entry->thread.join();
-        });
-    }
+    });
 }
 
 }  // namespace vorex

@@ -1,50 +1,53 @@
 // The threads that a program starts beside its main one.
 #pragma once
-#include <atomic>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
-#include <vector>
 
 #include "vorexcore/exec/context.h"
 
 namespace vorex {
 
-/// Threads by name. A name may have several. Each stands in the table before it starts, so that no stop misses it, and
-/// is joined before the program ends.
+/// What runs beside the main program, by name; a name may have several runs. Each stands in the table before it starts,
+/// so that no stop misses it, and is joined before the program ends. A program has only so many threads at once: what
+/// is started beyond that runs when one of them has ended.
 class ThreadTable {
 public:
-    using Body = std::function<void(ExecContext&)>;
+    static constexpr std::size_t most_at_once = 500;
+    /// `asked` is given by stop(), at the latest.
+    using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
+    enum class Stop : std::uint8_t { at_next_statement, when_asked };  // the latter: the body looks at `asked` itself
 
     ~ThreadTable() { join_all(); }
 
-    /// Runs `body` on a thread of its own, with a context made for it.
-    void start(std::string name, std::shared_ptr<ExecContext> context, Body body);
-    /// Asks the threads of that name to stop; false when there is none.
+    /// Runs `body` on another thread with the context that was made for it.
+    void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement);
+    /// Asks what runs under that name to stop; false when there is nothing.
     bool stop(std::string_view name);
     void stop_all();
-    /// One of that name is running and was not asked to stop.
+    /// Something of that name is there and was not asked to stop.
     bool is_running(std::string_view name) const;
-    /// Any has yet to end, whether or not it was asked to stop.
+    /// Anything has yet to end, whether or not it was asked to stop.
     bool any_running() const;
     /// Waits until all have ended. The caller has stopped them, or wants them to finish.
     void join_all();
 
 private:
-    struct Entry {
-        std::string name;
-        std::shared_ptr<ExecContext> context;
-        std::atomic<bool> done{false};
+    struct Run;
+    struct Worker {
         std::thread thread;
+        bool ended = false;
     };
-    static void run(Entry& entry, const Body& body);
-    std::vector<std::shared_ptr<Entry>> take_ended();
+    void work(Worker& worker);
+    std::list<Worker> take_ended();
 
     mutable std::mutex lock;
-    std::vector<std::shared_ptr<Entry>> entries;
+    std::list<std::shared_ptr<Run>> runs;  // in the order in which they were started
+    std::list<Worker> workers;
 };
 
 }  // namespace vorex

@@ -1,0 +1,481 @@
+#include "vorexcore/exec/databases.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <sqlite3.h>
+
+#include <cmath>
+#include <cstring>
+
+#include "vorexchannel/wait.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/exec/roles.h"
+#include "vorexcore/value/array.h"
+#include "vorexcore/value/letters.h"
+#include "vorexcore/value/object.h"
+
+namespace vorex {
+namespace {
+
+struct CloseConnection {
+    void operator()(sqlite3* connection) const { sqlite3_close_v2(connection); }
+};
+struct Finalize {
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+};
+struct Free {
+    void operator()(void* memory) const { sqlite3_free(memory); }
+};
+using Connection = std::unique_ptr<sqlite3, CloseConnection>;
+using Prepared = std::unique_ptr<sqlite3_stmt, Finalize>;
+
+Failure last_error(sqlite3* connection) { return {sqlite3_errmsg(connection)}; }
+
+bool same_name(std::string_view left, std::string_view right) {
+    return left.size() == right.size() &&
+           sqlite3_strnicmp(left.data(), right.data(), static_cast<int>(left.size())) == 0;
+}
+
+Result<std::string> image_of(sqlite3* connection) {
+    sqlite3_int64 size = 0;
+    const std::unique_ptr<unsigned char, Free> image(sqlite3_serialize(connection, "main", &size, 0));
+    if (!image && size != 0) return Failure{"SQLite could not serialize the database"};
+    return std::string(reinterpret_cast<const char*>(image.get()), static_cast<std::size_t>(size));
+}
+
+/// What follows the statement that SQLite took, without blanks, semicolons and comments.
+std::string_view rest_of(std::string_view text) {
+    const auto drop = [&](std::string_view open, std::string_view close) {
+        if (!text.starts_with(open)) return false;
+        const std::size_t end = text.find(close, open.size());
+        text.remove_prefix(end == text.npos ? text.size() : end + close.size());
+        return true;
+    };
+    do text = trim(text);
+    while (drop(";", "") || drop("--", "\n") || drop("/*", "*/"));
+    return text;
+}
+
+std::string shortened(std::string_view text) {
+    constexpr int longest = 48;
+    std::string out;
+    int characters = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool blank = text[i] == ' ' || (text[i] >= '\t' && text[i] <= '\r');
+        if (blank && out.ends_with(' ')) continue;
+        if (!continues(text[i]) && characters++ == longest) break;
+        out += blank ? ' ' : text[i];
+    }
+    return out;
+}
+
+Result<> bind(sqlite3_stmt* statement, const std::string& name, const GameValue& value) {
+    const std::string place = "@" + name;
+    if (const std::size_t at = place.find('\0'); at != place.npos)
+        return Failure{fmt::format("nul byte found in provided data at position: {}", at)};
+    const int index = sqlite3_bind_parameter_index(statement, place.c_str());
+    if (index == 0) return Failure{place + " is not used by this statement"};
+    int result = SQLITE_OK;
+    if (value.is_text()) {
+        const std::string& text = value.text();
+        if (text.find('\0') != text.npos) return Failure{place + " contains a NUL byte, which SQL text cannot hold"};
+        result = sqlite3_bind_text(statement, index, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
+    } else if (value.is_integer()) {
+        result = sqlite3_bind_int64(statement, index, value.as_integer());
+    } else if (value.is_float()) {
+        result = sqlite3_bind_double(statement, index, value.as_float());
+    } else {
+        return Failure{fmt::format("{} was given {}, which has no SQL equivalent — pass a number or a string", place,
+                                   kind_name(value))};
+    }
+    if (result != SQLITE_OK) return last_error(sqlite3_db_handle(statement));
+    return {};
+}
+
+/// Unset when the cell is empty.
+GameValue cell(sqlite3_stmt* statement, int column) {
+    switch (sqlite3_column_type(statement, column)) {
+        case SQLITE_INTEGER: return std::int64_t(sqlite3_column_int64(statement, column));
+        case SQLITE_FLOAT: return sqlite3_column_double(statement, column);
+        case SQLITE_BLOB: return sqlite3_column_bytes(statement, column);
+        case SQLITE_NULL: return GameValue::unset();
+        default: break;
+    }
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
+    return valid_utf8({text ? text : "", static_cast<std::size_t>(sqlite3_column_bytes(statement, column))});
+}
+
+/// Ends a statement soon after a stop.
+class Interrupt {
+public:
+    Interrupt(sqlite3* connection, const std::stop_token& stop) : connection(connection), stop(stop) {
+        const auto stopped = [](void* self) -> int { return static_cast<Interrupt*>(self)->stop.stop_requested(); };
+        sqlite3_progress_handler(connection, 1000, stopped, this);
+    }
+    ~Interrupt() { sqlite3_progress_handler(connection, 0, nullptr, nullptr); }
+
+private:
+    sqlite3* const connection;
+    const std::stop_token stop;
+};
+
+}  // namespace
+
+class DatabaseHandles::Database {
+public:
+    const std::string path;
+    const bool writable;
+
+    Database(std::string path, bool writable) : path(std::move(path)), writable(writable) {}
+
+    Result<> connect(std::string image) {
+        sqlite3* opened = nullptr;
+        const int result = sqlite3_open_v2(":memory:", &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
+        Connection made(opened);
+        if (!made) return Failure{"SQLite could not allocate a connection"};
+        if (result != SQLITE_OK) return last_error(opened);
+        if (!image.empty()) {
+            // A database in memory has no write-ahead log, so one that was saved with it says that it has none.
+            for (const std::size_t version : {18, 19})
+                if (version < image.size() && image[version] == 2) image[version] = 1;
+            auto* copy = static_cast<unsigned char*>(sqlite3_malloc64(image.size()));
+            if (!copy) return Failure{"out of memory reading database"};
+            std::memcpy(copy, image.data(), image.size());
+            const auto size = static_cast<sqlite3_int64>(image.size());
+            const unsigned flags = SQLITE_DESERIALIZE_FREEONCLOSE |
+                                   (writable ? SQLITE_DESERIALIZE_RESIZEABLE : SQLITE_DESERIALIZE_READONLY);
+            if (sqlite3_deserialize(opened, "main", copy, size, size, flags) != SQLITE_OK) return last_error(opened);
+        }
+        sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+        sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, static_cast<int>(MAX_TEXT_BYTES));
+        sqlite3_set_authorizer(opened, authorize, this);
+        connection = std::move(made);
+        return {};
+    }
+
+    /// Whether its pages can be read at all.
+    Result<> check() {
+        if (sqlite3_exec(connection.get(), "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr) !=
+            SQLITE_OK)
+            return last_error(connection.get());
+        return {};
+    }
+
+    Result<SqlResult> run(const SqlBlock& block, const SqlArguments& arguments, const std::stop_token& stop) {
+        std::lock_guard hold(lock);
+        if (!connection) return Failure{"the database was closed"};
+        sqlite3_set_last_insert_rowid(connection.get(), 0);
+        auto result = [&] {
+            const Interrupt interrupt(connection.get(), stop);
+            return execute(block, arguments);
+        }();
+        if (lasting) renew();
+        if (result) modified = true;
+        return result;
+    }
+
+    Result<> save(FileLoader& loader) {
+        std::lock_guard hold(lock);
+        if (writable && modified) {
+            const std::string image = TRY(image_of(connection.get()));
+            const auto saved = loader.write(path, image, FileLoader::Content::bytes);
+            if (!saved) return Failure{fmt::format("Cannot save '{}': {}", path, saved.error())};
+        }
+        connection.reset();
+        return {};
+    }
+
+private:
+    /// Refuses what would reach another file, and notes what would outlast its statement.
+    static int authorize(void* self, int action, const char* first, const char*, const char* schema, const char*) {
+        auto& database = *static_cast<Database*>(self);
+        const std::string_view name = first ? first : "";
+        switch (action) {
+            case SQLITE_ATTACH:  // VACUUM attaches a nameless one for its own use
+                if (!first || !name.empty()) return SQLITE_DENY;
+                database.lasting = true;
+                break;
+            case SQLITE_PRAGMA:
+                if (same_name(name, "temp_store_directory") || same_name(name, "data_store_directory"))
+                    return SQLITE_DENY;
+                database.lasting = true;
+                break;
+            case SQLITE_TRANSACTION:
+            case SQLITE_SAVEPOINT: database.lasting = true; break;
+            default:
+                if (schema && std::string_view(schema) == "temp") database.lasting = true;
+        }
+        return SQLITE_OK;
+    }
+
+    /// A fresh connection to the same database. Without memory for it the old one goes on.
+    void renew() {
+        lasting = false;
+        if (!sqlite3_get_autocommit(connection.get()))
+            sqlite3_exec(connection.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+        if (auto image = image_of(connection.get())) (void)connect(std::move(*image));
+        lasting = false;
+    }
+
+    Result<SqlResult> execute(const SqlBlock& block, const SqlArguments& arguments) {
+        sqlite3* const database = connection.get();
+        if (block.sql.find('\0') != block.sql.npos)
+            return Failure{"the statement contains a NUL byte, which SQL cannot express"};
+        sqlite3_stmt* prepared = nullptr;
+        const char* rest = nullptr;
+        if (sqlite3_prepare_v2(database, block.sql.c_str(), -1, &prepared, &rest) != SQLITE_OK)
+            return last_error(database);
+        const Prepared statement(prepared);
+        if (!statement) return Failure{"the block contains no statement to run"};
+        if (const std::string_view more = rest_of(rest); !more.empty())
+            return Failure{
+                fmt::format("a SQL block holds one statement, and this one is followed by another (`{}`). "
+                            "Give each statement its own named block and CALL them in order.",
+                            shortened(more))};
+        for (const auto& [name, value] : arguments) TRY(bind(prepared, name, value));
+
+        const int columns = sqlite3_column_count(prepared);
+        if (columns == 0) {
+            const int before = sqlite3_total_changes(database);
+            if (const int result = sqlite3_step(prepared); result != SQLITE_ROW && result != SQLITE_DONE)
+                return last_error(database);
+            // SQLite keeps the count of an earlier statement when this one changes no rows.
+            const bool changed = sqlite3_total_changes(database) != before;
+            return SqlResult(SqlChanges{changed ? sqlite3_changes(database) : 0, sqlite3_last_insert_rowid(database)});
+        }
+        return read_rows(prepared, columns, block);
+    }
+
+    Result<SqlResult> read_rows(sqlite3_stmt* statement, int columns, const SqlBlock& block) {
+        std::vector<std::string> names;
+        std::vector<const GameValue*> empty(static_cast<std::size_t>(columns));
+        for (int i = 0; i < columns; ++i) {
+            const char* name = sqlite3_column_name(statement, i);
+            names.push_back(valid_utf8(name ? name : ""));
+            for (const auto& null : block.nulls)
+                if (!empty[static_cast<std::size_t>(i)] && same_name(null.column, names.back()))
+                    empty[static_cast<std::size_t>(i)] = &null.value;
+        }
+        std::vector<GameValue> rows;
+        std::optional<SqlNull> null;  // the statement runs to its end all the same
+        int result;
+        while ((result = sqlite3_step(statement)) == SQLITE_ROW) {
+            if (null) continue;
+            if (rows.size() == MAX_ARRAY_ELEMENTS)
+                return Failure{"the statement gives more rows than an array can hold"};
+            std::vector<Object::Field> fields;
+            for (std::size_t i = 0; i < names.size() && !null; ++i) {
+                GameValue value = cell(statement, static_cast<int>(i));
+                if (!value.is_set() && !empty[i]) null = SqlNull{names[i], rows.size() + 1};
+                if (!value.is_set() && empty[i]) value = *empty[i];
+                fields.emplace_back(names[i], std::move(value));
+            }
+            if (!null) rows.push_back(make_object(std::move(fields)));
+        }
+        if (result != SQLITE_DONE) return last_error(sqlite3_db_handle(statement));
+        if (null) return SqlResult(std::move(*null));
+        return SqlResult(make_list(std::move(rows)));
+    }
+
+    std::mutex lock;
+    Connection connection;
+    bool modified = false;
+    bool lasting = false;
+};
+
+DatabaseHandles::DatabaseHandles() = default;
+DatabaseHandles::~DatabaseHandles() = default;
+
+GameValue sql_number(double number) {
+    return std::trunc(number) == number || std::isnan(number) ? GameValue(to_integer(number)) : GameValue(number);
+}
+
+void DatabaseHandles::define(std::string_view name, SqlBlock block) {
+    auto made = std::make_shared<const SqlBlock>(std::move(block));
+    std::unique_lock hold(lock);
+    blocks[upper_case(name)].swap(made);
+}
+
+std::shared_ptr<const SqlBlock> DatabaseHandles::block(std::string_view name) const {
+    std::shared_lock hold(lock);
+    const auto found = blocks.find(upper_case(name));
+    return found == blocks.end() ? nullptr : found->second;
+}
+
+std::vector<std::string> DatabaseHandles::block_names() const {
+    std::shared_lock hold(lock);
+    std::vector<std::string> names;
+    for (const auto& [name, block] : blocks) names.push_back(name);
+    return names;
+}
+
+std::shared_ptr<DatabaseHandles::Database> DatabaseHandles::find(HandleNumber number) const {
+    std::shared_lock hold(lock);
+    const auto found = databases.find(number);
+    return found == databases.end() ? nullptr : found->second;
+}
+
+bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) != nullptr; }
+
+Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
+    return channel_blocking([&]() -> Result<> {
+        auto database = std::make_shared<Database>(path, writable);
+        std::string image = TRY(loader.find(path)).value_or("");
+        if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
+        auto connected = database->connect(std::move(image));
+        if (connected) connected = database->check();
+        if (!connected) return Failure{fmt::format("'{}' is not a readable database: {}", path, connected.error())};
+        std::unique_lock hold(lock);
+        if (!databases.emplace(number, std::move(database)).second)
+            return Failure{fmt::format("Handle #{} is already in use", number)};
+        return {};
+    });
+}
+
+Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
+    return channel_blocking([&]() -> Result<bool> {
+        const auto database = find(number);
+        if (!database) return false;
+        TRY(database->save(loader));
+        std::unique_lock hold(lock);
+        databases.erase(number);
+        return true;
+    });
+}
+
+std::vector<std::string> DatabaseHandles::close_all(FileLoader& loader) {
+    std::vector<std::string> failures;
+    for (unsigned number = 0; number <= 255; ++number)
+        if (const auto closed = close(static_cast<HandleNumber>(number), loader); !closed)
+            failures.push_back(closed.error());
+    std::unique_lock hold(lock);
+    databases.clear();
+    return failures;
+}
+
+Result<SqlResult> DatabaseHandles::run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,
+                                       const std::stop_token& stop) {
+    const auto database = find(number);
+    if (!database) return Failure{fmt::format("No database open on handle #{}", number)};
+    for (const auto& [name, value] : arguments)
+        if (std::ranges::none_of(block.parameters, [&](auto& known) { return same_name(known.name, name); }))
+            return Failure{fmt::format("@{} is not declared by this SQL block", name)};
+    SqlArguments bound;
+    for (const auto& parameter : block.parameters) {
+        const auto given =
+            std::ranges::find_if(arguments, [&](auto& argument) { return same_name(argument.first, parameter.name); });
+        bound.emplace_back(parameter.name, given == arguments.end() ? parameter.otherwise : given->second);
+        if (!bound.back().second.is_set())
+            return Failure{fmt::format("@{} has no value and no DEFAULT", parameter.name)};
+    }
+    return channel_blocking([&] { return database->run(block, bound, stop); });
+}
+
+// ---- the statements ----
+
+/// A USE or NULLS line that couldn't be read is still part of the SQL, where it would fail in words about SQL.
+static bool refuse_unread_line(ExecContext& context, std::string_view sql) {
+    std::string_view line;
+    for (std::string_view rest = sql; line.empty() && !rest.empty();) {
+        const std::size_t end = std::min(rest.find('\n'), rest.size());
+        line = trim(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    const std::string capitals = upper_case(line);
+    const std::string_view word = std::string_view(capitals).substr(0, capitals.find_first_of(" \t"));
+    const bool is_use = word == "USE";
+    if (!is_use && word != "NULLS") return false;
+
+    const std::string_view before = is_use ? " DEFAULT " : "=";
+    const std::size_t at = capitals.find(before);
+    bool negative = false;
+    for (std::size_t piece = at; piece != capitals.npos; piece = capitals.find(',', piece + 1)) {
+        const std::size_t start = piece == at ? piece + before.size() : piece + 1;
+        negative |= trim(std::string_view(capitals).substr(start)).starts_with('-');
+    }
+    if (is_use && negative)
+        context.report(
+            "SQL", fmt::format("A USE line's DEFAULT can't be negative: `{}`.", line),
+            "Leave the DEFAULT out and give the value every time, or give a DEFAULT of 0 or more and turn it "
+            "round in the SQL: `-@drift`.");
+    else if (is_use)
+        context.report("SQL",
+                       fmt::format("I can't read this USE line, so it would go to the database as SQL: `{}`.", line),
+                       "A USE line is `USE NUMBER name` or `USE STRING name`, with a `DEFAULT` of a number or a string "
+                       "if it can be left out: `USE NUMBER least DEFAULT 0`.");
+    else if (negative)
+        context.report(
+            "SQL", fmt::format("A NULLS value can't be negative: `{}`.", line),
+            "Give it a value of 0 or more that a real one can't be, like `NULLS seconds = 0`, or let the SQL "
+            "choose one: `SELECT COALESCE(seconds, -1) AS seconds`.");
+    else
+        context.report("SQL",
+                       fmt::format("I can't read this NULLS line, so it would go to the database as SQL: `{}`.", line),
+                       "A NULLS line is columns and the number or string each reads as when it's empty: `NULLS seconds "
+                       "= 0, name = \"\"`.");
+    return true;
+}
+
+bool define_sql_block(ExecContext& context, std::string_view name, SqlBlock block) {
+    if (trim(name).empty()) {
+        context.report("SQL", "A SQL block needs a name",
+                       "Name it so CALL SQL can find it: SQL \"topScores\" ... END SQL");
+        return false;
+    }
+    if (refuse_unread_line(context, block.sql)) return false;
+    context.program.databases->define(name, std::move(block));
+    return true;
+}
+
+bool open_database(ExecContext& context, std::string path, bool writable, HandleNumber number) {
+    if (writable && refuse_file_writing(context, "OPEN DATABASE")) return false;
+    if (refuse_handle_in_use(context, number, "OPEN DATABASE")) return false;
+    Program& program = context.program;
+    const auto opened = program.databases->open(number, std::move(path), writable, *program.loader);
+    if (!opened)
+        context.report("OPEN DATABASE", opened.error(),
+                       writable
+                           ? "A writable database is created if it does not exist, so this is usually a path that "
+                             "cannot be written, or a file that is not a database."
+                           : "A read expects the database to exist — check the name, and that it is bundled in the "
+                             "cart. To create one, open it FOR OUTPUT.");
+    return static_cast<bool>(opened);
+}
+
+SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view name, const SqlArguments& arguments) {
+    Program& program = context.program;
+    const auto fail = [&](std::string_view message, std::optional<std::string> hint) {
+        context.report("CALL SQL", message, hint);
+        return SqlCall{.failed = true};
+    };
+    const auto block = program.databases->block(name);
+    if (!block) {
+        const auto known = program.databases->block_names();
+        return fail(fmt::format("There is no SQL block called \"{}\"", name),
+                    known.empty()
+                        ? "No SQL blocks are registered yet. A block must run before it can be called — declare "
+                          "it at the top of the program, like a BEHAVIOR."
+                        : fmt::format("Registered blocks: {}", fmt::join(known, ", ")));
+    }
+    auto result = program.databases->run(number, *block, arguments, context.stopping);
+    if (!result) {
+        std::optional<std::string> hint;
+        if (result.error().find("holds one statement") != std::string::npos)
+            hint =
+                "SQL blocks are named and called one at a time, so each needs its own block: SQL \"makeRuns\" ... END "
+                "SQL, SQL \"makeScores\" ... END SQL, then CALL SQL each in turn.";
+        return fail(result.error(), hint);
+    }
+    if (const auto* null = std::get_if<SqlNull>(&*result)) {
+        context.report(Report::sql_null, {name, null->column, null->row});
+        return {.failed = true};
+    }
+    if (const auto* changes = std::get_if<SqlChanges>(&*result)) {
+        context.assign_by_name("SQLROWSAFFECTED", changes->rows);
+        context.assign_by_name("SQLLASTID", changes->last_id);
+        return {};
+    }
+    return {.rows = std::get<GameValue>(std::move(*result))};
+}
+
+}  // namespace vorex

@@ -1,0 +1,90 @@
+// A game's own databases, and the SQL blocks that it runs on them.
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "vorexcore/exec/files.h"
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+/// One statement, whose values stand in it as @name.
+struct SqlBlock {
+    enum class Type : std::uint8_t { NUMBER, STRING };  // declared, but any number or text is taken
+    struct Parameter {
+        std::string name;
+        Type type = Type::NUMBER;
+        GameValue otherwise = GameValue::unset();  // DEFAULT
+    };
+    struct Null {
+        std::string column;
+        GameValue value;
+    };
+    std::string sql;
+    std::vector<Parameter> parameters;
+    std::vector<Null> nulls;  // what an empty cell of a column reads as
+};
+/// A number of a USE or NULLS line: an INTEGER when it is whole.
+GameValue sql_number(double number);
+using SqlArguments = std::vector<std::pair<std::string, GameValue>>;
+
+/// What a block gave.
+struct SqlChanges {
+    std::int64_t rows = 0, last_id = 0;
+};
+struct SqlNull {
+    std::string column;
+    std::size_t row = 0;  // from 1
+};
+using SqlResult = std::variant<GameValue, SqlChanges, SqlNull>;  // the rows: a list of objects
+
+/// Each open handle has a live connection to a database in memory. The file is written when the handle is closed. No
+/// statement reaches any other file, and nothing that one sets for its connection outlives it.
+class DatabaseHandles {
+public:
+    DatabaseHandles();
+    ~DatabaseHandles();
+
+    void define(std::string_view name, SqlBlock block);
+    std::shared_ptr<const SqlBlock> block(std::string_view name) const;
+    std::vector<std::string> block_names() const;  // in capitals and ascending byte order
+
+    bool is_open(HandleNumber number) const;
+    /// A writable database is made when there is none.
+    Result<> open(HandleNumber number, std::string path, bool writable, FileLoader& loader);
+    /// Saves it if it is writable and was used. On failure it stays open. False: it wasn't open.
+    Result<bool> close(HandleNumber number, FileLoader& loader);
+    std::vector<std::string> close_all(FileLoader& loader);
+    /// Statements on one database run one after the other. A stop interrupts one that takes long.
+    Result<SqlResult> run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,
+                          const std::stop_token& stop);
+
+private:
+    class Database;
+    std::shared_ptr<Database> find(HandleNumber number) const;
+
+    mutable std::shared_mutex lock;
+    std::map<std::string, std::shared_ptr<const SqlBlock>> blocks;
+    std::map<HandleNumber, std::shared_ptr<Database>> databases;
+};
+
+// The statements of every language: they report their faults and answer whether they worked.
+
+bool define_sql_block(ExecContext& context, std::string_view name, SqlBlock block);
+bool open_database(ExecContext& context, std::string path, bool writable, HandleNumber number);
+struct SqlCall {
+    bool failed = false;
+    GameValue rows = GameValue::unset();  // of a statement that gives some
+};
+/// A statement without rows sets SQLROWSAFFECTED and SQLLASTID.
+SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view name, const SqlArguments& arguments);
+
+}  // namespace vorex

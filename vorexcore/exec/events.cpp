@@ -1,0 +1,269 @@
+#include "vorexcore/exec/events.h"
+
+#include <cmath>
+
+#include "vorexcore/exec/context.h"
+#include "vorexcore/exec/scene.h"
+#include "vorexcore/exec/threads.h"
+#include "vorexcore/syntax/tree.h"
+#include "vorexcore/value/letters.h"
+
+namespace vorex {
+
+using Clock = std::chrono::steady_clock;
+
+// ---- tables ----
+
+void EventTable::set(std::string_view event, Handler handler) {
+    std::optional<Handler> given(std::move(handler));  // the earlier one dies after the lock is let go
+    std::lock_guard hold(lock);
+    events[upper_case(event)].handler.swap(given);
+}
+
+bool EventTable::remove(std::string_view event) {
+    std::optional<Handler> removed;
+    std::lock_guard hold(lock);
+    if (const auto found = events.find(upper_case(event)); found != events.end()) found->second.handler.swap(removed);
+    return removed.has_value();
+}
+
+bool EventTable::has(std::string_view event) const {
+    std::lock_guard hold(lock);
+    const auto found = events.find(upper_case(event));
+    return found != events.end() && found->second.handler;
+}
+
+std::optional<EventTable::Handler> EventTable::fired(std::string_view event) {
+    std::unique_lock hold(lock);
+    Event& found = events[upper_case(event)];
+    ++found.count;
+    auto handler = found.handler;
+    hold.unlock();
+    counted.notify_all();
+    return handler;
+}
+
+std::uint64_t EventTable::count(std::string_view event) const {
+    std::lock_guard hold(lock);
+    const auto found = events.find(upper_case(event));
+    return found == events.end() ? 0 : found->second.count;
+}
+
+bool EventTable::wait(std::string_view event, std::uint64_t seen, Clock::time_point until,
+                      const std::stop_token& stop) {
+    return channel_blocking([&] {
+        std::unique_lock hold(lock);
+        const Event& found = events[upper_case(event)];
+        return counted.wait_until(hold, stop, until, [&] { return found.count != seen; });
+    });
+}
+
+void RenderCallbacks::set(std::string_view id, Callback callback) {
+    const std::string key = upper_case(id);
+    std::shared_ptr<const Entry> entry = std::make_shared<Entry>(key, std::move(callback));
+    std::lock_guard hold(lock);
+    entries[key].swap(entry);
+}
+
+bool RenderCallbacks::remove(std::string_view id) {
+    std::lock_guard hold(lock);
+    return entries.erase(upper_case(id)) != 0;
+}
+
+void RenderCallbacks::clear() {
+    std::lock_guard hold(lock);
+    entries.clear();
+}
+
+std::vector<std::shared_ptr<const RenderCallbacks::Entry>> RenderCallbacks::all() const {
+    std::vector<std::shared_ptr<const Entry>> list;
+    std::lock_guard hold(lock);
+    for (const auto& [id, entry] : entries) list.push_back(entry);
+    return list;
+}
+
+// ---- registering ----
+
+static std::string handler_threads(std::string_view event) { return "EVENT:" + upper_case(event); }
+
+void register_event(ExecContext& context, std::string_view event, Callback callback, bool takes_arguments) {
+    context.program.events->set(event, {std::move(callback), takes_arguments});
+    if (Scene* scene = context.scene()) scene->events.push_back(upper_case(event));
+}
+
+void register_render(ExecContext& context, std::string_view id, Callback callback) {
+    context.program.render_callbacks->set(id, std::move(callback));
+    if (Scene* scene = context.scene()) scene->renders.push_back(upper_case(id));
+}
+
+static void run_callback(ExecContext& context, const Callback& callback) {
+    if (const auto target = find_callable(context.program, callback.handler))
+        target(context, callback.arguments, {.self = callback.receiver});
+}
+
+/// Ticks keep their distance whatever one takes. Those that a long one makes late are left out.
+static void run_timer(ExecContext& context, const std::stop_token& asked, const std::string& id,
+                      const Callback& callback, std::chrono::nanoseconds interval, bool repeats) {
+    auto due = time_after(interval);
+    while (channel_wait_until(due, asked) && !context.stopped()) {
+        if (const OnceRun run(callback.once, context, "CALL TIMER", id); run) run_callback(context, callback);
+        if (!repeats) return;
+        const auto now = Clock::now();
+        due = interval < Clock::time_point::max() - due ? due + interval : Clock::time_point::max();
+        if (due < now) due = time_after(interval);
+    }
+}
+
+bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats) {
+    if (!std::isfinite(seconds) || seconds < 0) {
+        context.report("CALL TIMER", "The interval must be a number of 0 or more, and not infinite",
+                       "Say how long to wait, e.g. `CALL TIMER Tick() AS \"tick\" EVERY 500 MILLISECONDS`.");
+        return false;
+    }
+    constexpr double longest = 1e9;  // thirty years, far below what a clock can hold
+    const auto interval =
+        std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::duration<double>(std::min(seconds, longest)));
+    std::string name = upper_case(id);
+    if (Scene* scene = context.scene()) scene->timers.push_back(name);
+    Program& program = context.program;
+    program.timers->stop(name);
+    program.timers->start(
+        name, ExecContext::make(program, &context, "timer:" + std::string(id)),
+        [=, callback = std::move(callback)](ExecContext& own, const std::stop_token& asked) {
+            run_timer(own, asked, name, callback, interval, repeats);
+        },
+        ThreadTable::Stop::when_asked);
+    return true;
+}
+
+void start_program_thread(ExecContext& context, std::string_view id, Callback callback) {
+    std::string name = upper_case(id);
+    if (Scene* scene = context.scene()) scene->threads.push_back(name);
+    Program& program = context.program;
+    stop_threads(program, name);
+    program.threads->start(
+        name, ExecContext::make(program, &context, "thread:" + std::string(id)),
+        [callback = std::move(callback)](ExecContext& own, const std::stop_token&) { run_callback(own, callback); });
+}
+
+void stop_timers(Program& program, std::optional<std::string_view> id) {
+    if (id)
+        program.timers->stop(upper_case(*id));
+    else
+        program.timers->stop_all();
+}
+
+void stop_renders(Program& program, std::optional<std::string_view> id) {
+    if (id)
+        program.render_callbacks->remove(*id);
+    else
+        program.render_callbacks->clear();
+}
+
+void stop_threads(Program& program, std::optional<std::string_view> id) {
+    if (!id) return program.threads->stop_all();
+    program.threads->stop(upper_case(*id));
+    program.threads->stop(handler_threads(*id));
+}
+
+bool is_thread_running(const Program& program, std::string_view id) {
+    return program.threads->is_running(upper_case(id)) || program.threads->is_running(handler_threads(id));
+}
+
+// ---- running ----
+
+/// Reports what keeps a handler from running, and answers whether it can.
+static bool can_run(ExecContext& context, const Callable& target, std::string_view event, std::size_t given,
+                    bool takes_arguments) {
+    if (target.is_builtin) {
+        context.report(Report::event_handler_is_builtin, {target.name});
+        return false;
+    }
+    if (!target) {
+        context.report(Report::event_handler_missing, {target.name, event});
+        return false;
+    }
+    const auto wanted = target.arity();
+    if (!wanted || *wanted == given) return true;
+    if (takes_arguments && *wanted == 0)
+        context.report(Report::event_handler_takes_nothing, {target.name});
+    else
+        report_argument_count(context, target.name, target.parameters(), given);
+    return false;
+}
+
+void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
+                std::shared_ptr<void> finished) {
+    Program& program = context.program;
+    auto handler = program.events->fired(event);
+    if (!handler) return;
+    OnceRun run(handler->callback.once, context, "EVENT", event);
+    if (!run) return;
+    if (!handler->takes_arguments) arguments = handler->callback.arguments;
+    auto target = find_callable(program, handler->callback.handler);
+    if (!can_run(context, target, event, arguments.size(), handler->takes_arguments)) return;
+
+    struct Firing {
+        Callable target;
+        std::vector<GameValue> arguments;
+        GameValue receiver;
+        OnceRun run;
+        std::shared_ptr<void> finished;
+    };
+    auto firing = std::make_shared<Firing>(std::move(target), std::move(arguments), handler->callback.receiver,
+                                           std::move(run), std::move(finished));
+    program.threads->start(handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
+                           [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
+                               firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
+                           });
+}
+
+void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments) {
+    const auto handler = context.program.events->fired(event);
+    if (!handler) return;
+    const OnceRun run(handler->callback.once, context, "EVENT", event);
+    if (!run) return;
+    if (!handler->takes_arguments) arguments = handler->callback.arguments;
+    const auto target = find_callable(context.program, handler->callback.handler);
+    if (target && target.arity().value_or(arguments.size()) == arguments.size())
+        target(context, std::move(arguments), {.self = handler->callback.receiver, .fresh_budget = false});
+}
+
+void run_render_callbacks(ExecContext& context) {
+    for (const auto& entry : context.program.render_callbacks->all()) {
+        const Callback& callback = entry->callback;
+        const OnceRun run(callback.once, context, "CALL RENDER", entry->id);
+        if (!run) continue;
+        const auto target = find_callable(context.program, callback.handler);
+        if (!target || target.arity().value_or(callback.arguments.size()) != callback.arguments.size()) continue;
+        target(context, callback.arguments, {.self = callback.receiver, .fresh_budget = false});
+        context.reset_budget();
+    }
+}
+
+void run_collision_handlers(ExecContext& context, const CollisionFacts& collision) {
+    for (const auto& handler : collision.handlers) {
+        if (context.stopped()) return;
+        const auto target = find_callable(context.program, handler);
+        if (!target) continue;
+        target(context, {},
+               {.this_sprite = collision.index_a,
+                .locals = {{"INDEX_A", collision.index_a},
+                           {"INDEX_B", collision.index_b},
+                           {"TAG_A$", collision.tag_a},
+                           {"TAG_B$", collision.tag_b},
+                           {"EDGE$", collision.edge},
+                           {"IMPACT_VX", collision.impact_vx},
+                           {"IMPACT_VY", collision.impact_vy}},
+                .fresh_budget = false});
+    }
+}
+
+bool tick_due(Clock::time_point& deadline, Clock::time_point now, std::chrono::nanoseconds period) {
+    if (now < deadline) return false;
+    if (now - deadline > 4 * period) deadline = now;
+    deadline += period;
+    return true;
+}
+
+}  // namespace vorex

@@ -1,0 +1,108 @@
+// What a program has asked to be run later: events, timers, threads and render callbacks. Names are compared in any
+// letter case.
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/exec/callable.h"
+
+namespace vorex {
+
+/// The handler of each event and how often each was fired, whether or not it has one.
+class EventTable {
+public:
+    struct Handler {
+        Callback callback;
+        bool takes_arguments = false;  // of each firing, since none were given when it was registered
+    };
+    void set(std::string_view event, Handler handler);
+    bool remove(std::string_view event);
+    bool has(std::string_view event) const;
+    /// Counts a firing and answers who handles it.
+    std::optional<Handler> fired(std::string_view event);
+
+    std::uint64_t count(std::string_view event) const;
+    /// Waits for a firing after the first `seen` ones; false when the time is up or a stop came first.
+    bool wait(std::string_view event, std::uint64_t seen, std::chrono::steady_clock::time_point until,
+              const std::stop_token& stop);
+
+private:
+    struct Event {
+        std::optional<Handler> handler;
+        std::uint64_t count = 0;
+    };
+    mutable std::mutex lock;
+    std::condition_variable_any counted;
+    std::map<std::string, Event, std::less<>> events;
+};
+
+/// What runs after each tick of the world.
+class RenderCallbacks {
+public:
+    struct Entry {
+        std::string id;
+        Callback callback;
+    };
+    void set(std::string_view id, Callback callback);
+    bool remove(std::string_view id);
+    void clear();
+    /// A change during a run takes effect from the next one on.
+    std::vector<std::shared_ptr<const Entry>> all() const;
+
+private:
+    mutable std::mutex lock;
+    std::map<std::string, std::shared_ptr<const Entry>> entries;
+};
+
+// ---- registering: the statements of every language, after their guards ----
+
+void register_event(ExecContext& context, std::string_view event, Callback callback, bool takes_arguments);
+void register_render(ExecContext& context, std::string_view id, Callback callback);
+/// Runs the callback after the interval, and again each interval if it repeats. A timer of that name is replaced.
+/// Refused and reported when the interval is negative, infinite or not a number.
+bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats);
+/// Threads of that name, and running handlers of an event of that name, are asked to stop first.
+void start_program_thread(ExecContext& context, std::string_view id, Callback callback);
+
+// STOP TIMER, STOP RENDER and STOP THREAD; without a name, all of them. A thread ends at its next
+// statement, a timer after the tick that is running.
+void stop_timers(Program& program, std::optional<std::string_view> id = {});
+void stop_renders(Program& program, std::optional<std::string_view> id = {});
+void stop_threads(Program& program, std::optional<std::string_view> id = {});
+/// A thread of that name, or a handler of an event of that name, is running and was not asked to stop.
+bool is_thread_running(const Program& program, std::string_view id);
+
+// ---- running ----
+
+/// Runs the event's handler on a thread of its own. `finished` is let go when the handler has ended, or at once when
+/// there is nothing to run: give it a deleter to hear of that.
+void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
+                std::shared_ptr<void> finished = {});
+/// Runs it before returning. What can't run is left out without a report.
+void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments);
+/// Runs every render callback on this thread.
+void run_render_callbacks(ExecContext& context);
+
+/// What a handler of a sprite's collision learns of it.
+struct CollisionFacts {
+    std::uint32_t index_a = 0;
+    std::int64_t index_b = -1;  // a boundary
+    std::string tag_a, tag_b, edge;
+    double impact_vx = 0, impact_vy = 0;
+    std::vector<std::string> handlers;  // in their order
+};
+void run_collision_handlers(ExecContext& context, const CollisionFacts& collision);
+
+/// For the threads that tick: true once a period, catching up by at most four periods.
+bool tick_due(std::chrono::steady_clock::time_point& deadline, std::chrono::steady_clock::time_point now,
+              std::chrono::nanoseconds period);
+
+}  // namespace vorex

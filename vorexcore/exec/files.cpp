@@ -1,0 +1,211 @@
+#include "vorexcore/exec/files.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "vorexchannel/wait.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/exec/databases.h"
+#include "vorexcore/value/letters.h"
+
+namespace vorex {
+namespace {
+
+std::vector<std::string> split_lines(std::string_view text) {
+    std::vector<std::string> lines;
+    while (!text.empty()) {
+        const std::size_t end = text.find('\n');
+        std::string_view line = text.substr(0, end);
+        if (line.ends_with('\r') && end != text.npos) line.remove_suffix(1);
+        lines.emplace_back(line);
+        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+    }
+    return lines;
+}
+
+Failure not_open(HandleNumber number) { return {fmt::format("Handle #{} not open", number)}; }
+
+}  // namespace
+
+FileHandles::Handle* FileHandles::find(HandleNumber number) {
+    const auto found = handles.find(number);
+    return found == handles.end() ? nullptr : &found->second;
+}
+
+/// Null when the block is gone.
+const std::vector<GameValue>* FileHandles::values_of(const Handle& handle) const {
+    const auto found = blocks.find(std::get<Data>(handle.content).name);
+    return found == blocks.end() ? nullptr : &found->second;
+}
+
+void FileHandles::define_data(std::string_view name, std::vector<GameValue> values) {
+    std::lock_guard hold(lock);
+    blocks[upper_case(name)].swap(values);
+}
+
+std::optional<std::vector<GameValue>> FileHandles::data(std::string_view name) const {
+    std::lock_guard hold(lock);
+    const auto found = blocks.find(upper_case(name));
+    if (found == blocks.end()) return {};
+    return found->second;
+}
+
+Result<> FileHandles::open_data(HandleNumber number, std::string_view name) {
+    std::string key = upper_case(name);
+    std::lock_guard hold(lock);
+    if (!blocks.contains(key)) return Failure{fmt::format("DATA block '{}' not found", name)};
+    if (!handles.try_emplace(number, Handle{Data{std::move(key)}}).second)
+        return Failure{fmt::format("Handle #{} already in use", number)};
+    return {};
+}
+
+// Opening and closing wait for the disk or the store. Everything the thread holds is lent before the lock is taken:
+// otherwise another thread could hold a script engine, wait for this lock, and be waited for.
+
+Result<> FileHandles::open(HandleNumber number, std::string path, FileMode mode, FileLoader& loader) {
+    return channel_blocking([&]() -> Result<> {
+        std::lock_guard hold(lock);
+        if (find(number)) return Failure{fmt::format("Handle #{} already in use", number)};
+        File file{.path = std::move(path), .input_only = mode == FileMode::Input};
+        if (mode == FileMode::Input) file.lines = split_lines(TRY(loader.read_text(file.path)));
+        // Only a file that isn't there starts empty: one that can't be read would be lost when this one is closed.
+        if (mode == FileMode::Append) file.lines = split_lines(TRY(loader.find(file.path)).value_or(""));
+        handles.emplace(number, Handle{std::move(file)});
+        return {};
+    });
+}
+
+Result<> FileHandles::save(const Handle& handle, FileLoader& loader) const {
+    const File* file = std::get_if<File>(&handle.content);
+    if (!file || !file->modified) return {};
+    auto saved = loader.write(file->path, fmt::to_string(fmt::join(file->lines, "\n")), FileLoader::Content::text);
+    if (!saved) return Failure{fmt::format("Cannot save '{}': {}", file->path, saved.error())};
+    return {};
+}
+
+Result<bool> FileHandles::close(HandleNumber number, FileLoader& loader) {
+    return channel_blocking([&]() -> Result<bool> {
+        std::lock_guard hold(lock);
+        const Handle* handle = find(number);
+        if (!handle) return false;
+        TRY(save(*handle, loader));
+        handles.erase(number);
+        return true;
+    });
+}
+
+std::vector<std::string> FileHandles::close_all(FileLoader& loader) {
+    std::vector<std::string> failures;
+    channel_blocking([&] {
+        std::lock_guard hold(lock);
+        for (const auto& [number, handle] : handles)
+            if (const auto saved = save(handle, loader); !saved) failures.push_back(saved.error());
+        handles.clear();
+    });
+    return failures;
+}
+
+Result<> FileHandles::write_line(HandleNumber number, std::string line) {
+    std::lock_guard hold(lock);
+    Handle* handle = find(number);
+    if (!handle) return not_open(number);
+    File* file = std::get_if<File>(&handle->content);
+    if (!file) return Failure{fmt::format("Cannot write to DATA block handle #{}", number)};
+    if (file->input_only) return Failure{fmt::format("Handle #{} not open for output", number)};
+    file->lines.push_back(std::move(line));
+    file->modified = true;
+    return {};
+}
+
+Result<std::optional<std::string>> FileHandles::read_line(HandleNumber number) {
+    std::lock_guard hold(lock);
+    Handle* handle = find(number);
+    if (!handle) return not_open(number);
+    const File* file = std::get_if<File>(&handle->content);
+    if (!file) return Failure{"Use read_value for DATA blocks"};
+    if (!file->input_only) return Failure{fmt::format("Handle #{} not open for input", number)};
+    if (handle->position >= file->lines.size()) return std::optional<std::string>();
+    return std::optional(file->lines[handle->position++]);
+}
+
+Result<GameValue> FileHandles::read_value(HandleNumber number) {
+    std::lock_guard hold(lock);
+    Handle* handle = find(number);
+    if (!handle) return not_open(number);
+    const Data* data = std::get_if<Data>(&handle->content);
+    if (!data) return Failure{"Use read_line for file handles"};
+    const auto* values = values_of(*handle);
+    if (!values) return Failure{fmt::format("DATA block '{}' not found", data->name)};
+    if (handle->position >= values->size()) return Failure{"Read past end of DATA"};
+    return (*values)[handle->position++];
+}
+
+void FileHandles::restore(std::optional<HandleNumber> number) {
+    std::lock_guard hold(lock);
+    for (auto& [each, handle] : handles)
+        if (std::holds_alternative<Data>(handle.content) && (!number || *number == each)) handle.position = 0;
+}
+
+FileHandles::Kind FileHandles::kind(HandleNumber number) const {
+    std::lock_guard hold(lock);
+    const Handle* handle = find(number);
+    if (!handle) return Kind::none;
+    return std::holds_alternative<File>(handle->content) ? Kind::file : Kind::data;
+}
+
+std::int64_t FileHandles::position(HandleNumber number) const {
+    std::lock_guard hold(lock);
+    const Handle* handle = find(number);
+    return handle ? static_cast<std::int64_t>(handle->position) : -1;
+}
+
+std::int64_t FileHandles::length(HandleNumber number) const {
+    std::lock_guard hold(lock);
+    const Handle* handle = find(number);
+    if (!handle) return -1;
+    if (const File* file = std::get_if<File>(&handle->content)) return static_cast<std::int64_t>(file->lines.size());
+    const auto* values = values_of(*handle);
+    return values ? static_cast<std::int64_t>(values->size()) : -1;
+}
+
+bool FileHandles::at_end(HandleNumber number) const { return position(number) >= length(number); }
+
+// ---- the shared numbers ----
+
+std::string_view what_holds(const Program& program, HandleNumber number) {
+    switch (program.files->kind(number)) {
+        case FileHandles::Kind::data: return "a DATA block";
+        case FileHandles::Kind::file: return "a file";
+        case FileHandles::Kind::none: break;
+    }
+    return program.databases->is_open(number) ? "a database" : "";
+}
+
+bool refuse_handle_in_use(ExecContext& context, HandleNumber number, std::string_view statement) {
+    const std::string_view holder = what_holds(context.program, number);
+    if (holder.empty()) return false;
+    context.report(statement, Report::handle_in_use, {number, holder});
+    return true;
+}
+
+std::optional<HandleNumber> free_handle(const Program& program) {
+    for (unsigned number = 1; number <= 255; ++number)
+        if (what_holds(program, static_cast<HandleNumber>(number)).empty()) return static_cast<HandleNumber>(number);
+    return {};
+}
+
+void close_handle(ExecContext& context, HandleNumber number) {
+    Program& program = context.program;
+    if (const auto closed = program.databases->close(number, *program.loader); !closed)
+        return context.report("CLOSE", closed.error(),
+                              "The database could not be written. Its contents are still in memory but will be lost "
+                              "when the program ends.");
+    else if (*closed)
+        return;
+    if (const auto closed = program.files->close(number, *program.loader); !closed)
+        context.report("CLOSE", closed.error(),
+                       "The file could not be written. Everything PRINT #ed to this handle is still in memory and will "
+                       "be lost when the program ends.");
+}
+
+}  // namespace vorex

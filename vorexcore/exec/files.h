@@ -1,0 +1,84 @@
+// The numbered files and DATA blocks of a program.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "vorexcore/exec/loader.h"
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+class ExecContext;
+class Program;
+using HandleNumber = std::uint8_t;
+enum class FileMode : std::uint8_t { Input, Output, Append };
+
+/// A file is read whole when it is opened, and written whole when it is closed. DATA blocks are found by name in any
+/// letter case; a handle on one reads it value by value. Any thread may use any handle.
+class FileHandles {
+public:
+    void define_data(std::string_view name, std::vector<GameValue> values);
+    std::optional<std::vector<GameValue>> data(std::string_view name) const;
+
+    Result<> open_data(HandleNumber number, std::string_view name);
+    Result<> open(HandleNumber number, std::string path, FileMode mode, FileLoader& loader);
+    /// Saves what was written. On failure the file stays open with all that it holds. False: it wasn't open.
+    Result<bool> close(HandleNumber number, FileLoader& loader);
+    /// Closes all; answers what could not be saved.
+    std::vector<std::string> close_all(FileLoader& loader);
+
+    Result<> write_line(HandleNumber number, std::string line);
+    /// Nothing at the end of the file.
+    Result<std::optional<std::string>> read_line(HandleNumber number);
+    Result<GameValue> read_value(HandleNumber number);
+    /// Reads a DATA block from its start again, or all of them.
+    void restore(std::optional<HandleNumber> number);
+
+    enum class Kind : std::uint8_t { none, file, data };
+    Kind kind(HandleNumber number) const;
+    bool at_end(HandleNumber number) const;
+    // -1 when it isn't open.
+    std::int64_t position(HandleNumber number) const;
+    std::int64_t length(HandleNumber number) const;
+
+private:
+    struct File {
+        std::string path;
+        std::vector<std::string> lines;
+        bool input_only = false, modified = false;
+    };
+    struct Data {
+        std::string name;
+    };
+    struct Handle {
+        std::variant<File, Data> content;
+        std::size_t position = 0;
+    };
+    Handle* find(HandleNumber number);
+    const Handle* find(HandleNumber number) const { return const_cast<FileHandles*>(this)->find(number); }
+    const std::vector<GameValue>* values_of(const Handle& handle) const;
+    Result<> save(const Handle& handle, FileLoader& loader) const;
+
+    mutable std::mutex lock;
+    std::map<std::string, std::vector<GameValue>> blocks;  // by name in capitals
+    std::map<HandleNumber, Handle> handles;
+};
+
+// Files, DATA blocks and databases share the numbers from 1 to 255.
+
+/// "a file", "a DATA block" or "a database"; empty when the number is free.
+std::string_view what_holds(const Program& program, HandleNumber number);
+/// Reports a number that is taken, and answers whether it was.
+bool refuse_handle_in_use(ExecContext& context, HandleNumber number, std::string_view statement);
+/// The lowest one.
+std::optional<HandleNumber> free_handle(const Program& program);
+/// CLOSE: whatever the number holds is saved; a free one is accepted.
+void close_handle(ExecContext& context, HandleNumber number);
+
+}  // namespace vorex

@@ -1,0 +1,184 @@
+#include "vorexcore/exec/loader.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <set>
+
+#include "vorexcore/value/letters.h"
+
+namespace vorex {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string system_text(int error) { return std::error_code(error, std::generic_category()).message(); }
+
+class File {
+public:
+    explicit File(int descriptor) : descriptor(descriptor) {}
+    ~File() { close(); }
+    File(const File&) = delete;
+    explicit operator bool() const { return descriptor >= 0; }
+
+    /// 0 or the system's error.
+    int read_all(std::string& out) const {
+        struct stat status {};
+        if (fstat(descriptor, &status) != 0) return errno;
+        if (S_ISDIR(status.st_mode)) return EISDIR;
+        if (!S_ISREG(status.st_mode)) return EINVAL;  // a pipe would wait for ever
+        out.resize(static_cast<std::size_t>(status.st_size));
+        for (std::size_t at = 0;;) {
+            if (at == out.size()) out.resize(at + 1);  // it may have grown meanwhile
+            const ssize_t count = ::read(descriptor, out.data() + at, out.size() - at);
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0) return errno;
+            if (count == 0) {
+                out.resize(at);
+                return 0;
+            }
+            at += static_cast<std::size_t>(count);
+        }
+    }
+    int write_all(std::string_view content) const {
+        while (!content.empty()) {
+            const ssize_t count = ::write(descriptor, content.data(), content.size());
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0) return errno;
+            content.remove_prefix(static_cast<std::size_t>(count));
+        }
+        return 0;
+    }
+    int close() {
+        const int closed = descriptor >= 0 ? ::close(descriptor) : 0;
+        descriptor = -1;
+        return closed == 0 ? 0 : errno;
+    }
+
+private:
+    int descriptor;
+};
+
+class FolderLoader : public FileLoader {
+public:
+    explicit FolderLoader(const fs::path& folder) {
+        std::error_code error;
+        root = fs::weakly_canonical(folder, error);
+        if (error) root = fs::absolute(folder).lexically_normal();
+    }
+
+    Result<std::optional<std::string>> find(std::string_view path) override {
+        const fs::path file = TRY(inside(path));
+        std::string content;
+        const File opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        const int error = opened ? opened.read_all(content) : errno;
+        if (!opened && (error == ENOENT || error == ENOTDIR)) return std::optional<std::string>();
+        if (error) return Failure{fmt::format("Cannot read '{}': {}", path, system_text(error))};
+        return std::optional(std::move(content));
+    }
+
+    bool exists(std::string_view path) override {
+        const auto file = inside(path);
+        std::error_code error;
+        return file && fs::is_regular_file(*file, error);
+    }
+
+    Result<> write(std::string_view path, std::string_view content, Content) override {
+        const fs::path file = TRY(inside(path));
+        std::error_code failed;
+        fs::create_directories(file.parent_path(), failed);
+        if (failed) return Failure{fmt::format("Cannot create directory for '{}': {}", path, failed.message())};
+        if (const int error = replace(file, content))
+            return Failure{fmt::format("Cannot write '{}': {}", path, system_text(error))};
+        return {};
+    }
+
+    Result<std::vector<std::string>> list(std::string_view requested) override {
+        const std::string_view path = trim(requested);
+        const bool whole = path.empty() || path == "/";
+        const fs::path folder = whole ? root : TRY(inside(path));
+        std::error_code error;
+        if (!fs::exists(folder, error)) return Failure{fmt::format("Directory '{}' does not exist", path)};
+        if (!fs::is_directory(folder, error)) return Failure{fmt::format("'{}' is not a directory", path)};
+        std::set<std::string> names;
+        fs::directory_iterator entry(folder, error);
+        for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+            std::error_code unreadable;
+            const std::string name = entry->path().filename();
+            if (!name.starts_with('.') && fs::is_regular_file(entry->symlink_status(unreadable))) names.insert(name);
+        }
+        if (error) return Failure{fmt::format("Cannot list '{}': {}", path, error.message())};
+        return std::vector<std::string>(names.begin(), names.end());
+    }
+
+private:
+    Result<fs::path> inside(std::string_view path) const {
+        const std::string clean = TRY(clean_path(path));
+        std::error_code error;
+        const fs::path file = fs::weakly_canonical(root / clean, error);
+        if (error) return Failure{fmt::format("Cannot resolve path '{}': {}", path, error.message())};
+        if (std::ranges::mismatch(root, file).in1 != root.end())
+            return Failure{fmt::format("Access denied: path '{}' is outside the game directory", path)};
+        return file;
+    }
+
+    /// A reader sees the old file or the new one, and so does whoever starts after a crash.
+    static int replace(const fs::path& file, std::string_view content) {
+        std::string temporary = file.parent_path() / ".saving-XXXXXX";
+        File opened(::mkostemp(temporary.data(), O_CLOEXEC));
+        if (!opened) return errno;
+        int error = opened.write_all(content);
+        struct stat before {};
+        const mode_t mode = ::stat(file.c_str(), &before) == 0 ? before.st_mode & 07777 : 0644;
+        ::chmod(temporary.c_str(), mode);
+        if (const int closed = opened.close(); !error) error = closed;
+        if (!error && std::rename(temporary.c_str(), file.c_str()) != 0) error = errno;
+        if (error) ::unlink(temporary.c_str());
+        return error;
+    }
+
+    fs::path root;
+};
+
+}  // namespace
+
+Result<std::string> FileLoader::read(std::string_view path) {
+    auto content = TRY(find(path));
+    if (!content) return Failure{fmt::format("Cannot read '{}': {}", path, system_text(ENOENT))};
+    return std::move(*content);
+}
+
+Result<std::string> FileLoader::read_text(std::string_view path) {
+    std::string content = TRY(read(path));
+    if (valid_utf8(content) != content)
+        return Failure{fmt::format("Cannot read '{}': stream did not contain valid UTF-8", path)};
+    return content;
+}
+
+Result<std::string> clean_path(std::string_view path) {
+    if (const std::size_t end = path.find('\0'); end != path.npos)
+        return Failure{fmt::format("Invalid path: {}", path.substr(0, end))};
+    if (path.starts_with('/') || path.starts_with('\\'))
+        return Failure{fmt::format("Absolute paths not allowed: {}", path)};
+    std::string clean;
+    for (std::size_t at = 0; at <= path.size();) {
+        const std::size_t end = std::min(path.find_first_of("/\\", at), path.size());
+        const std::string_view name = path.substr(at, end - at);
+        at = end + 1;
+        if (name.empty() || name == ".") continue;
+        if (name == "..") return Failure{fmt::format("Path traversal not allowed: {}", path)};
+        (clean += clean.empty() ? "" : "/") += name;
+    }
+    return clean;
+}
+
+std::shared_ptr<FileLoader> make_folder_loader(const fs::path& folder) {
+    return std::make_shared<FolderLoader>(folder);
+}
+
+}  // namespace vorex

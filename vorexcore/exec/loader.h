@@ -1,0 +1,41 @@
+// How a program reaches its files: by names inside its game, and nothing outside.
+#pragma once
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexerror/result.h"
+
+namespace vorex {
+
+/// Files of a game by path, with `/` or `\` between names. Failures are ready for the game's author to read. Any thread
+/// may call it; it may take long, so call it inside channel_blocking().
+class FileLoader {
+public:
+    enum class Content : std::uint8_t { text, bytes };  // a store may keep them differently
+
+    virtual ~FileLoader() = default;
+    /// Nothing if there is no such file; a file that can't be read is a failure.
+    virtual Result<std::optional<std::string>> find(std::string_view path) = 0;
+    virtual bool exists(std::string_view path) = 0;
+    /// In place of what was there, which stays whole if this fails.
+    virtual Result<> write(std::string_view path, std::string_view content, Content kind) = 0;
+    /// The files in a folder, in ascending byte order, without folders and names that begin with a dot.
+    virtual Result<std::vector<std::string>> list(std::string_view folder) = 0;
+
+    /// A file that must be there.
+    Result<std::string> read(std::string_view path);
+    /// The same for one that must be a text.
+    Result<std::string> read_text(std::string_view path);
+};
+
+/// The names in a relative path, with `/` between them. What leads out of the game is refused.
+Result<std::string> clean_path(std::string_view path);
+
+/// Reads and writes one folder. Links are followed only as long as they stay inside it.
+std::shared_ptr<FileLoader> make_folder_loader(const std::filesystem::path& folder);
+
+}  // namespace vorex

@@ -1,0 +1,30 @@
+// What BEGIN SCENE has to undo at its end.
+#pragma once
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "vorexcore/exec/text_settings.h"
+
+namespace vorex {
+
+/// One open BEGIN SCENE. What the thread makes or changes meanwhile is noted in the innermost one, see
+/// ExecContext::scene().
+struct Scene {
+    std::string name;
+    std::uint8_t layer_at_begin = 0;
+    TextLayers text_at_begin;
+    std::vector<std::function<void()>> restore;  // puts back what was there before: screen, sprites, patterns
+
+    std::vector<std::string> images;
+    std::vector<std::uint32_t> sprites;
+    std::vector<std::uint8_t> layers;
+    std::vector<std::string> threads, timers, renders, events;
+    std::map<std::uint32_t, std::vector<std::string>> sprite_behaviors;
+    std::set<std::uint32_t> pattern_sprites, shader_sprites;
+    std::set<std::uint8_t> shader_layers;
+};
+
+}  // namespace vorex
