@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "vorexrecord/binary.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex {
 

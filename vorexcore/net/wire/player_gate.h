@@ -5,16 +5,10 @@
 #include <string>
 
 #include "vorexcore/net/wire/outbox.h"
+#include "vorexcore/records/files.h"
 #include "vorexcore/records/messages.h"
 
 namespace vorex {
-
-/// Who a player is, as their token says.
-struct PlayerIdentity {
-    std::string sub, name;
-    std::optional<std::string> test_room_id;
-    bool premium = false;
-};
 
 /// A player in the game, as their connection sees them. Everything but `slot` is called on the network thread, in
 /// the order in which the client sent it, and must not wait.

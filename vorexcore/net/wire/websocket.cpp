@@ -1,8 +1,9 @@
 #include "vorexcore/net/wire/websocket.h"
 
 #include <cstring>
+#include <utility>
 
-#include "vorexrecord/binary.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex::websocket {
 namespace {

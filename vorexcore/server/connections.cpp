@@ -1,0 +1,114 @@
+#include "vorexcore/server/connections.h"
+
+#include <fmt/core.h>
+
+#include "vorexcore/net/wire/frame.h"
+#include "vorexcore/net/wire/log_text.h"
+#include "vorexcore/server/http.h"
+#include "vorexrecord/binary.h"
+
+namespace vorex {
+namespace {
+
+std::string shown(const std::optional<std::string>& text) {
+    return text ? fmt::format("Some(\"{}\")", log_text(*text)) : "None";
+}
+
+/// Script languages give hidden functions names with `__`, and some events come from the server alone.
+bool is_reserved(std::string_view event) {
+    return event.starts_with("__") || same_word(event, "purchase") || same_word(event, "OnServerBroadcast");
+}
+
+std::string reason_of(std::uint16_t code) {
+    return code == websocket::invalid_text ? "a text is no UTF-8" : "a frame breaks the WebSocket protocol";
+}
+
+}  // namespace
+
+PlayerConnection::PlayerConnection(std::shared_ptr<JoinedPlayer> player, std::shared_ptr<Outbox> outbox,
+                                   std::string peer, OpenConnection open)
+    : player(std::move(player)),
+      slot(this->player->slot()),
+      outbox(std::move(outbox)),
+      peer(std::move(peer)),
+      open(std::move(open)) {}
+
+void PlayerConnection::received(websocket::Opcode kind, std::string_view payload) {
+    if (!player) return;
+    if (kind == websocket::Opcode::text)
+        text(payload);
+    else
+        binary(payload);
+}
+
+void PlayerConnection::text(std::string_view message) {
+    ClientRequest request;
+    if (record::read_json(message, request)) {
+        InboundMessage inbound;
+        if (record::read_json(message, inbound))
+            fmt::print("[VorexNet] Failed to parse message: {}\n", log_text(message));
+        else
+            player->received(std::move(inbound));
+    } else if (auto* ready = request.value.get_if<ClientRequest::Ready>()) {
+        fmt::print("[VorexNet] Slot {} signaled ready (cart: {} v{})\n", slot, shown(ready->cart_game_id),
+                   shown(ready->cart_version));
+        GfxEvent event{GfxEvent::Ready{.cache_manifest = std::move(ready->cache_manifest)}};
+        player->received(InboundMessage{InboundMessage::Gfx{std::move(event)}});
+    } else if (!request.value.get_if<ClientRequest::Join>()) {
+        leave();
+        outbox->close(websocket::normal);
+    }
+}
+
+void PlayerConnection::binary(std::string_view message) {
+    const auto frame = decode_token_frame(message);
+    if (!frame) return;
+    const auto ignored = [&](const char* what) {
+        fmt::print(stderr, "[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)\n", what, slot,
+                   frame->payload.size());
+    };
+    switch (frame->channel) {
+        case Channel::graphics: {
+            InboundMessage::Gfx graphics;
+            const auto read = record::read_binary(frame->payload, graphics.event);
+            if (read == record::Payload::good) player->received(InboundMessage{std::move(graphics)});
+            if (read == record::Payload::empty) ignored("Gfx");
+            break;
+        }
+        case Channel::audio: {
+            InboundMessage::Audio audio;
+            const auto read = record::read_binary(frame->payload, audio.event);
+            if (read == record::Payload::good) player->received(InboundMessage{std::move(audio)});
+            if (read == record::Payload::empty) ignored("Audio");
+            break;
+        }
+        case Channel::signal: {
+            PlayerSignalProto signal;
+            if (record::read_binary(frame->payload, signal) != record::Payload::broken && !is_reserved(signal.name))
+                player->received(std::move(signal));
+            break;
+        }
+        default: break;
+    }
+}
+
+void PlayerConnection::ended(const End& end) {
+    const auto& [code, by_client, kind, size] = end.ending;
+    if (code == websocket::too_large && !by_client) {
+        if (kind == websocket::Opcode::text)
+            fmt::print(stderr, "[VorexNet] Message too large from slot {} ({} bytes), disconnecting\n", slot, size);
+        else
+            fmt::print(stderr, "[VorexNet] Binary message too large from slot {} ({} bytes)\n", slot, size);
+    } else if (!end.error.empty() || (code && !by_client)) {
+        fmt::print(stderr, "[VorexNet] Read error for slot {}: {}\n", slot,
+                   end.error.empty() ? reason_of(code) : end.error);
+    }
+    leave();
+    fmt::print("[VorexNet] Player slot {} disconnected: {}\n", slot, peer);
+}
+
+void PlayerConnection::leave() {
+    if (const auto leaving = std::exchange(player, nullptr)) leaving->left();
+}
+
+}  // namespace vorex

@@ -1,0 +1,100 @@
+// What a handler sees of HTTP. Handlers are plain functions on a pool: they return a response or throw an HttpError.
+#pragma once
+#include <cstdint>
+#include <ctime>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "vorexrecord/json.h"
+
+namespace vorex {
+
+struct Upgrade;
+
+/// The other end of the connection itself, whatever a header says.
+struct Peer {
+    std::string address;
+    std::uint16_t port = 0;
+
+    std::string text() const;  // address:port, with brackets around IPv6
+};
+/// 127.x.x.x and ::1.
+bool is_loopback(std::string_view address);
+
+// For values of headers.
+bool same_word(std::string_view one, std::string_view other);  // in any case
+std::string_view trimmed(std::string_view text);
+bool is_visible(std::string_view text);  // ASCII without control characters
+
+using Headers = std::vector<std::pair<std::string, std::string>>;
+
+struct Request {
+    std::string method, path, query;  // the latter two as they came
+    Headers headers;
+    Peer peer;
+    std::string body;
+
+    // Filled in by the router before the handler runs.
+    std::map<std::string, std::string, std::less<>> path_values;
+    record::Json json;
+
+    /// The first of that name, in any case.
+    std::optional<std::string_view> header(std::string_view name) const;
+    /// The decoded query. Throws when it is no UTF-8.
+    std::map<std::string, std::string, std::less<>> query_values() const;
+};
+
+/// A file on its way to a client.
+class OpenFile {
+public:
+    /// None when there is no such file or it can't be read; `errno` says which.
+    static std::shared_ptr<const OpenFile> open(const std::filesystem::path& path);
+    OpenFile(int descriptor, std::uint64_t size, std::time_t changed);
+    ~OpenFile();
+    OpenFile(const OpenFile&) = delete;
+
+    std::size_t read(char* to, std::size_t most, std::uint64_t from) const;
+
+    const std::uint64_t size;
+    const std::time_t changed;
+
+private:
+    const int descriptor;
+};
+
+struct Response {
+    int status = 200;
+    std::string type, body;
+    Headers headers;
+    std::shared_ptr<const OpenFile> file;  // sent in place of the body
+    std::shared_ptr<Upgrade> upgrade;      // the connection goes on as a WebSocket
+};
+Response text_response(int status, std::string text);
+Response json_response(std::string json);
+template <class T>
+Response json_response(const T& value) {
+    return json_response(record::to_json(value));
+}
+Response page_response(std::string html);
+
+struct HttpError {
+    Response response;
+
+    explicit HttpError(int status, std::string text = {}, Headers headers = {});
+};
+
+inline const std::string body_too_long = "Failed to buffer the request body: length limit exceeded";  // 413
+
+/// Nothing when a percent sign isn't followed by two digits or the result holds a zero byte or no UTF-8.
+std::optional<std::string> decode_path(std::string_view path);
+
+/// As headers have it: "Sun, 06 Nov 1994 08:49:37 GMT".
+std::string http_date(std::time_t time);
+
+}  // namespace vorex

@@ -1,0 +1,150 @@
+#include "vorexcore/server/traffic.h"
+
+#include <arpa/inet.h>
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <limits>
+
+namespace vorex {
+namespace {
+
+constexpr double KB = 1024, MB = KB * 1024, GB = MB * 1024;
+constexpr int log_period_secs = 60;
+
+/// The largest unit that the number reaches, with two decimals.
+std::string in_units(double number, std::string_view suffix) {
+    if (number < MB) return fmt::format("{:.2f} KB{}", number / KB, suffix);
+    if (number < GB) return fmt::format("{:.2f} MB{}", number / MB, suffix);
+    return fmt::format("{:.2f} GB{}", number / GB, suffix);
+}
+
+bool is_address(const std::string& text) {
+    unsigned char address[16];
+    return ::inet_pton(AF_INET, text.c_str(), address) == 1 || ::inet_pton(AF_INET6, text.c_str(), address) == 1;
+}
+
+}  // namespace
+
+void TrafficCounters::restore(const std::vector<BandwidthSnapshot>& window, std::int64_t total) {
+    std::lock_guard lock(mutex);
+    snapshots.assign(window.begin(), window.end());
+    restored_total = std::uint64_t(total);
+}
+
+BandwidthSnapshot TrafficCounters::take_snapshot(std::int64_t window_secs, std::int64_t now) {
+    const BandwidthSnapshot snapshot{now, std::int64_t(running_total())};
+    std::lock_guard lock(mutex);
+    snapshots.push_back(snapshot);
+    // One from before the window stays: it says where the window begins.
+    while (snapshots.size() > 2 && snapshots[1].ts_secs < now - window_secs) snapshots.pop_front();
+    return snapshot;
+}
+
+std::uint64_t TrafficCounters::window_used_bytes(std::int64_t window_secs, std::int64_t now) const {
+    std::lock_guard lock(mutex);
+    const auto total = running_total();
+    if (snapshots.empty()) return total;
+    auto first = std::ranges::find_if(snapshots, [&](const auto& it) { return it.ts_secs >= now - window_secs; });
+    if (first == snapshots.end()) first = snapshots.begin();
+    const auto before = std::uint64_t(first->total);
+    return total > before ? total - before : 0;
+}
+
+std::string TrafficCounters::log_line() {
+    const double sent = double(sent_since_log.exchange(0)), received = double(recv_since_log.exchange(0));
+    return fmt::format("[Bandwidth] ↑ {} ↓ {} | Total: ↑ {} ↓ {} | Connections: {}",
+                       format_byte_rate(sent / log_period_secs), format_byte_rate(received / log_period_secs),
+                       format_byte_size(sent_total), format_byte_size(recv_total), connections.load());
+}
+
+std::uint64_t BandwidthCap::cap_bytes() const {
+    const double bytes = cap_gb.value_or(0) * GB;
+    if (!(bytes > 0)) return 0;
+    return bytes >= 0x1p64 ? std::numeric_limits<std::uint64_t>::max() : std::uint64_t(bytes);
+}
+
+std::string BandwidthCap::log_line() const {
+    if (!cap_gb) return "Bandwidth cap: unset (no enforcement)";
+    // The shortest digits that read back the same, without an exponent.
+    char digits[400];
+    const auto end = std::to_chars(digits, std::end(digits), *cap_gb, std::chars_format::fixed).ptr;
+    return fmt::format(
+        "Bandwidth cap: {} GB / {} h ({})", std::string_view(digits, end - digits), window_hours,
+        source == BandwidthCapSource::Cli ? "CLI/env — UI cannot override" : "DB — editable from settings UI");
+}
+
+BandwidthCap choose_bandwidth_cap(const BandwidthChoice& options, const BandwidthChoice& settings) {
+    constexpr std::uint32_t usual = BandwidthCap().window_hours;
+    if (options.cap_gb) return {options.cap_gb, options.hours.value_or(usual), BandwidthCapSource::Cli};
+    if (settings.cap_gb) return {settings.cap_gb, settings.hours.value_or(usual), BandwidthCapSource::Db};
+    return {.window_hours = options.hours ? *options.hours : settings.hours.value_or(usual)};
+}
+
+BandwidthCap BandwidthCapCell::get() const {
+    std::shared_lock lock(mutex);
+    return cap;
+}
+
+void BandwidthCapCell::set(BandwidthCap changed) {
+    std::lock_guard lock(mutex);
+    cap = changed;
+}
+
+std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const TrafficCounters& traffic, std::int64_t now) {
+    if (!cap.cap_gb) return {};
+    BandwidthUse use{.used = traffic.window_used_bytes(cap.window_secs(), now),
+                     .cap = cap.cap_bytes(),
+                     .window_hours = cap.window_hours};
+    use.reached = use.used >= use.cap;
+    return use;
+}
+
+void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerStore& store) {
+    const auto window = store.load_bandwidth_snapshots(unix_seconds() - cap.window_secs());
+    const auto latest = store.latest_bandwidth_total();
+    const auto total = latest ? latest->value_or(0) : 0;
+    traffic.restore(window ? *window : std::vector<BandwidthSnapshot>(), total);
+    if (total) fmt::print("Bandwidth cap: hydrated from DB (last persisted total = {} bytes)\n", total);
+}
+
+void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, ServerStore& store, std::stop_token stop) {
+    std::mutex mutex;
+    std::condition_variable_any never;
+    std::unique_lock lock(mutex);
+    for (auto next = std::chrono::steady_clock::now();;) {
+        const auto window = cap.get().window_secs(), now = unix_seconds();
+        if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
+            fmt::print(stderr, "[bandwidth] persist snapshot failed: {}\n", saved.error());
+        (void)store.prune_bandwidth_snapshots(now - window);
+        next += std::chrono::seconds(log_period_secs);
+        never.wait_until(lock, stop, next, [] { return false; });
+        if (stop.stop_requested()) return;
+        fmt::print("{}\n", traffic.log_line());
+    }
+}
+
+bool is_metered(const Request& request) {
+    if (!is_loopback(request.peer.address)) return true;
+    // The proxy adds its client at the end: what stands before may be the client's own invention.
+    std::string_view last;
+    for (const auto& [name, value] : request.headers)
+        if (same_word(name, "x-forwarded-for")) last = value;
+    if (!is_visible(last)) return false;
+    const std::string address(trimmed(last.substr(last.rfind(',') + 1)));
+    return is_address(address) && !is_loopback(address);
+}
+
+std::string format_byte_size(std::uint64_t bytes) {
+    return bytes < 1024 ? fmt::format("{} B", bytes) : in_units(double(bytes), "");
+}
+
+std::string format_byte_rate(double rate) { return rate < KB ? fmt::format("{:.1f} B/s", rate) : in_units(rate, "/s"); }
+
+std::int64_t unix_seconds() { return std::max<std::int64_t>(0, std::time(nullptr)); }
+
+}  // namespace vorex
