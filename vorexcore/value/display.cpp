@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <charconv>
 
 #include "vorexcore/value/array.h"
@@ -22,7 +23,19 @@ void append_float(std::string& out, double value) {
         return;
     }
     char digits[400];  // the smallest numbers have more than 320 zeros after the point
-    out.append(digits, std::to_chars(digits, std::end(digits), value + 0.0, std::chars_format::fixed).ptr);
+    if (std::abs(value) < 1e15 || std::isinf(value)) {
+        out.append(digits, std::to_chars(digits, std::end(digits), value + 0.0, std::chars_format::fixed).ptr);
+        return;
+    }
+    // Here to_chars would write out digits that the number doesn't have; it is whole, so zeros take their place.
+    char* const end = std::to_chars(digits, std::end(digits), value, std::chars_format::scientific).ptr;
+    char* const e = std::find(digits, end, 'e');
+    int zeros = 0;
+    std::from_chars(e + 2, end, zeros);
+    char* const point = std::find(digits, e, '.');
+    out.append(digits, point);
+    if (point != e) out.append(point + 1, e), zeros -= static_cast<int>(e - point) - 1;
+    out.append(zeros, '0');
 }
 
 class Display {

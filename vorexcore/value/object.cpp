@@ -10,6 +10,10 @@ namespace {
 
 constexpr std::size_t few = 12;  // as many names are compared faster than one is hashed
 
+bool has_small_letter(std::string_view name) {
+    return std::ranges::any_of(name, [](char letter) { return letter >= 'a' && letter <= 'z'; });
+}
+
 bool same_letters(std::string_view left, std::string_view right) {
     const auto fold = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
     return std::ranges::equal(left, right, {}, fold, fold);
@@ -50,25 +54,40 @@ GameValue Object::get(std::string_view name) const {
     return at < fields.size() ? fields[at].second : GameValue::unset();
 }
 
-GameValue Object::get_any_case(std::string_view name) const {
-    auto hold = guard();
-    if (const auto at = find(name); at < fields.size()) return fields[at].second;
+std::size_t Object::find_any_case(std::string_view name) const {
+    const auto at = find(name);
+    if (at < fields.size() || (all_capitals && !has_small_letter(name))) return at;
     const auto found =
         std::ranges::find_if(fields, [&](const Field& field) { return same_letters(field.first, name); });
-    return found == fields.end() ? GameValue::unset() : found->second;
+    return static_cast<std::size_t>(found - fields.begin());
 }
 
-void Object::set(std::string_view name, GameValue value) {
-    auto hold = guard();  // `value` outlives it, and with it the old one
-    const auto at = find(name);
+GameValue Object::get_any_case(std::string_view name) const {
+    auto hold = guard();
+    const auto at = find_any_case(name);
+    return at < fields.size() ? fields[at].second : GameValue::unset();
+}
+
+void Object::set_at(std::size_t at, std::string_view name, GameValue& value) {
     if (at < fields.size()) return fields[at].second.swap(value);
     fields.emplace_back(name, std::move(value));
+    all_capitals = all_capitals && !has_small_letter(name);
     if (places) {
         places->emplace(name, at);
     } else if (fields.size() > few) {
         places = std::make_unique<Places>();
         for (std::size_t i = 0; i < fields.size(); ++i) places->emplace(fields[i].first, i);
     }
+}
+
+void Object::set(std::string_view name, GameValue value) {
+    auto hold = guard();  // `value` outlives it, and with it the old one
+    set_at(find(name), name, value);
+}
+
+void Object::set_any_case(std::string_view name, GameValue value) {
+    auto hold = guard();
+    set_at(find_any_case(name), name, value);
 }
 
 std::vector<std::string> Object::keys() const {

@@ -30,6 +30,8 @@ public:
     /// If no name is exactly the same, takes the first that differs only in the case of its letters.
     GameValue get_any_case(std::string_view name) const;
     void set(std::string_view name, GameValue value);
+    /// Replaces the value that get_any_case() finds, or adds one under the name as it is.
+    void set_any_case(std::string_view name, GameValue value);
     std::vector<std::string> keys() const;
     std::vector<Field> entries() const;
 
@@ -43,9 +45,12 @@ private:
         return held_by(1) ? std::unique_lock<SpinLock>() : std::unique_lock(lock);
     }
     std::size_t find(std::string_view name) const;  // the number of fields if there is none
+    std::size_t find_any_case(std::string_view name) const;
+    void set_at(std::size_t at, std::string_view name, GameValue& value);
 
     mutable SpinLock lock;
     std::vector<Field> fields;
+    bool all_capitals = true;        // no name has a small letter: one in capitals is found without looking at all
     std::unique_ptr<Places> places;  // only once there are too many fields to look through
 };
 

@@ -21,7 +21,7 @@ namespace vorex {
 enum class Kind : std::uint8_t { STRING, INTEGER, FLOAT, RANGE, ARRAY, MUTATION, COORDINATE, OBJECT, PROMISE, UNSET };
 
 /// Longer texts and larger arrays are refused before any memory is taken for them.
-inline constexpr std::size_t MAX_TEXT_BYTES = std::size_t(1) << 28;
+inline constexpr std::size_t MAX_TEXT_BYTES = std::size_t(1) << 26;
 inline constexpr std::size_t MAX_ARRAY_ELEMENTS = std::size_t(1) << 26;
 
 /// What a value holds on the heap, shared by all copies of the value.
