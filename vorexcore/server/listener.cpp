@@ -16,6 +16,7 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
+#include <charconv>
 #include <future>
 #include <set>
 #include <thread>
@@ -110,6 +111,7 @@ struct Connection : std::enable_shared_from_this<Connection> {
     /// Nothing more will be sent. The client may still be sending, and a closed socket would answer with a reset that
     /// overtakes our last words.
     void finish() {
+        closing = true;
         error_code ignored;
         socket.shutdown(tcp::socket::shutdown_send, ignored);
         end_after(close_patience);
@@ -477,16 +479,20 @@ struct Listener::Impl {
 Listener::Listener(std::unique_ptr<Impl> impl) : impl(std::move(impl)) {}
 
 Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address) {
-    const auto colon = address.rfind(':');
-    if (colon == address.npos) return Failure{fmt::format("{}: not a host and a port", address)};
+    const auto colon = std::min(address.rfind(':'), address.size());
     auto host = address.substr(0, colon);
+    const auto number = address.substr(std::min(colon + 1, address.size()));
+    std::uint16_t port = 0;
+    const auto [end, fault_of_port] = std::from_chars(number.data(), number.data() + number.size(), port);
+    if (number.empty() || end != number.data() + number.size() || fault_of_port != std::errc())
+        return Failure{fmt::format("{}: not a host and a port", address)};
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
 
     raise_descriptor_limit();
     auto impl = std::make_unique<Impl>(router);
     error_code error;
     const auto found = tcp::resolver(impl->context)
-                           .resolve(std::string(host), std::string(address.substr(colon + 1)),
+                           .resolve(std::string(host), std::to_string(port),
                                     tcp::resolver::passive | tcp::resolver::numeric_service, error);
     if (error) return Failure{fmt::format("{}: {}", address, error.message())};
     std::string fault = "could not resolve to any address";

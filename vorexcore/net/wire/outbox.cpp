@@ -50,7 +50,10 @@ void Outbox::close(std::uint16_t code) {
     closing = true;
     held = false;
     close_code = code;
-    wake_after(lock);
+    // Even if a write is under way: whoever doesn't read mustn't keep the connection open for ever.
+    awake = true;
+    lock.unlock();
+    wake();
 }
 
 void Outbox::shut() {

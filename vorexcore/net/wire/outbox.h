@@ -19,7 +19,8 @@ public:
     static constexpr std::size_t max_messages = 10'000;
     static constexpr std::size_t max_bytes = 64 << 20;  // one message always fits an empty box
 
-    /// `wake` is called, on whatever thread, when there is something to take after `take` had found nothing.
+    /// `wake` is called, on whatever thread, when there is something to take after `take` had found nothing, and when
+    /// the box is closed.
     explicit Outbox(std::function<void()> wake) : wake(std::move(wake)) {}
 
     enum class Put { queued, dropped, closed };

@@ -1,0 +1,237 @@
+// Requests in plain bytes, and what the listener and the routes make of them.
+#include <filesystem>
+#include <fstream>
+
+#include "test_server.h"
+#include "vorexcore/server/guards.h"
+#include "vorexcore/server/http.h"
+
+namespace vorex {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+Response show_body(ServerState&, const Request& request) {
+    return text_response(200, std::to_string(request.body.size()));
+}
+Response show_json(ServerState&, const Request& request) { return json_response(request.json); }
+Response show_values(ServerState&, const Request& request) {
+    std::string text;
+    for (const auto& [name, value] : request.path_values) text += name + "=" + value + ";";
+    for (const auto& [name, value] : request.query_values()) text += name + "=" + value + ";";
+    return text_response(200, text);
+}
+Response fail(ServerState&, const Request&) { throw std::runtime_error("a fault of our own"); }
+
+constexpr Route routes[] = {
+    {"GET", "/values", Guard::none, show_values},
+    {"GET", "/users/:id", Guard::none, show_values},
+    {"DELETE", "/users/:id", Guard::none, show_values},
+    {"GET", "/carts/:filename", Guard::none, show_values},
+    {"PUT", "/dev/files/*path", Guard::dev, show_values, {}, nullptr, upload_limit},
+    {"POST", "/body", Guard::none, show_body},
+    {"POST", "/json", Guard::admin, show_json, "Not authenticated", read_json_body},
+    {"GET", "/fail", Guard::none, fail},
+};
+
+/// What a server answers before it closes.
+std::string answer_to(const TestServer& server, const std::string& request) {
+    return Client(server).send(request).read_all();
+}
+std::string simple(std::string_view method, std::string_view target, std::string_view headers = {},
+                   std::string_view body = {}) {
+    return std::string(method) + " " + std::string(target) + " HTTP/1.1\r\nHost: x\r\nConnection: close\r\n" +
+           std::string(headers) + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + std::string(body);
+}
+std::string body_of(const std::string& answer) { return answer.substr(answer.find("\r\n\r\n") + 4); }
+
+TEST(Http, findsTheHandlerAndItsValues) {
+    const TestServer server(routes);
+    const struct {
+        std::string request, status, body;
+    } cases[] = {
+        {simple("GET", "/values?name=J%C3%B6rg+B&empty=&flag&x=1%"), "200 OK", "empty=;flag=;name=Jörg B;x=1%;"},
+        {simple("GET", "/values?name=%FF"), "400 Bad Request", "Failed to deserialize query string: invalid UTF-8"},
+        {simple("GET", "/users/7"), "200 OK", "id=7;"},
+        {simple("DELETE", "/users/-7"), "200 OK", "id=-7;"},
+        {simple("GET", "/users/seven"), "400 Bad Request", "Invalid URL: Cannot parse `id`"},
+        {simple("GET", "/carts/my%20game.vorexcart"), "200 OK", "filename=my game.vorexcart;"},
+        {simple("PUT", "/users/7"), "405 Method Not Allowed", ""},
+        {simple("GET", "/users/7/"), "307 Temporary Redirect", ""},
+        {simple("GET", "/carts/"), "307 Temporary Redirect", ""},
+        {simple("POST", "/nowhere"), "405 Method Not Allowed", ""},
+        {simple("PUT", "/dev/files/maps/a.txt"), "404 Not Found", "dev mode not enabled"},
+        {simple("GET", "/fail"), "500 Internal Server Error", ""},
+        {simple("HEAD", "/users/7"), "200 OK", ""},
+    };
+    for (const auto& it : cases) {
+        const auto answer = answer_to(server, it.request);
+        EXPECT_THAT(answer, StartsWith("HTTP/1.1 " + it.status + "\r\n")) << it.request;
+        EXPECT_THAT(answer, HasSubstr("access-control-allow-origin: *\r\n")) << it.request;
+        EXPECT_EQ(body_of(answer), it.body) << it.request;
+    }
+    EXPECT_THAT(answer_to(server, simple("PUT", "/users/7")), HasSubstr("allow: GET,HEAD,DELETE\r\n"));
+    EXPECT_THAT(answer_to(server, simple("HEAD", "/users/7")), HasSubstr("content-length: 5\r\n"));
+    EXPECT_THAT(answer_to(server, simple("OPTIONS", "/json")), HasSubstr("access-control-allow-methods: *\r\n"));
+}
+
+TEST(Http, readsBodiesUpToTheRoutesLimit) {
+    const TestServer server(routes);
+    const std::string largest(usual_body_limit, 'x');
+    EXPECT_EQ(body_of(answer_to(server, simple("POST", "/body", {}, largest))), std::to_string(largest.size()));
+    EXPECT_THAT(answer_to(server, simple("POST", "/body", {}, largest + "x")), HasSubstr(body_too_long));
+    EXPECT_EQ(body_of(answer_to(server,
+                                "POST /body HTTP/1.1\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n"
+                                "3\r\nabc\r\n2\r\nde\r\n0\r\n\r\n")),
+              "5");
+    const auto too_long =
+        "POST /body HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n200001\r\n" + largest + "x\r\n0\r\n\r\n";
+    EXPECT_THAT(answer_to(server, too_long), StartsWith("HTTP/1.1 413 "));
+
+    Client careful(server);
+    careful.send("POST /body HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
+    EXPECT_EQ(careful.read_until("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+    EXPECT_THAT(careful.send("ab").read_until("\r\n\r\n2"), StartsWith("HTTP/1.1 200 OK"));
+}
+
+TEST(Http, refusesAnUploadBeforeItIsSent) {
+    TestServer server(routes);
+    const auto upload = "PUT /dev/files/a HTTP/1.1\r\nContent-Length: 500000000\r\n\r\n";
+    EXPECT_THAT(answer_to(server, upload), HasSubstr("dev mode not enabled"));
+    EXPECT_THAT(answer_to(server, "PUT /dev/files/a HTTP/1.1\r\nContent-Length: 600000000\r\n\r\n"),
+                StartsWith("HTTP/1.1 413 "));
+}
+
+TEST(Http, checksJsonBeforeTheGuard) {
+    TestServer server(routes);
+    server.state.setup_completed = true;
+    constexpr auto json = "Content-Type: application/json; charset=utf-8\r\n";
+    EXPECT_THAT(answer_to(server, simple("POST", "/json", {}, "{}")), StartsWith("HTTP/1.1 415 "));
+    EXPECT_THAT(answer_to(server, simple("POST", "/json", json, "{")),
+                HasSubstr("Failed to parse the request body as JSON: "));
+    const auto refused = answer_to(server, simple("POST", "/json", json, "{}"));
+    EXPECT_THAT(refused, StartsWith("HTTP/1.1 401 "));
+    EXPECT_EQ(body_of(refused), "Not authenticated");
+    server.state.setup_completed = false;
+    EXPECT_EQ(
+        body_of(answer_to(server, simple("POST", "/json", "Content-Type: application/x+json\r\n", R"({"a":[1]})"))),
+        R"({"a":[1]})");
+}
+
+TEST(Http, answersInOrderOnOneConnection) {
+    const TestServer server(routes);
+    Client client(server);
+    client.send(
+        "GET /users/1 HTTP/1.1\r\n\r\nGET /users/2 HTTP/1.1\r\n\r\nPOST /body HTTP/1.1\r\nContent-Length: 2\r\n\r\nab");
+    EXPECT_THAT(client.read_until("id=1;"), HasSubstr("connection: keep-alive"));
+    client.read_until("id=2;");
+    client.read_until("\r\n\r\n2");
+    EXPECT_THAT(client.send("nonsense\r\n\r\n").read_all(), StartsWith("HTTP/1.1 400 "));
+    EXPECT_THAT(answer_to(server, "GET /" + std::string(20'000, 'x') + " HTTP/1.1\r\n\r\n"),
+                StartsWith("HTTP/1.1 431 "));
+    EXPECT_THAT(answer_to(server, "GET /users/1 HTTP/1.0\r\n\r\n"), HasSubstr("connection: close"));
+}
+
+TEST(Http, servesTheWebPlayersFolder) {
+    namespace fs = std::filesystem;
+    const fs::path folder = fs::path(testing::TempDir()) / "web player";
+    fs::create_directories(folder / "pkg");
+    std::ofstream(folder / "index.html") << "<p>";
+    std::ofstream(folder / "pkg/player.wasm") << std::string(200'000, 'w');
+    std::ofstream(folder.parent_path() / "secret") << "x";
+
+    TestServer server(routes);
+    server.state.player_dir = folder;
+    const struct {
+        std::string target, status, header;
+    } cases[] = {
+        {"/", "200", "content-type: text/html; charset=utf-8"},
+        {"/pkg/player%2Ewasm", "200", "content-type: application/wasm"},
+        {"//pkg", "307", "location: /pkg/\r\n"},
+        {"/pkg/", "404", ""},
+        {"/missing", "404", ""},
+        {"/../secret", "404", ""},
+        {"/pkg/%2e%2e/%2e%2e/secret", "404", ""},
+        {"/index.html%00.js", "404", ""},
+    };
+    for (const auto& it : cases) {
+        const auto answer = answer_to(server, simple("GET", it.target));
+        EXPECT_THAT(answer, StartsWith("HTTP/1.1 " + it.status + " ")) << it.target;
+        EXPECT_THAT(answer, HasSubstr(it.header)) << it.target;
+    }
+    const auto wasm = answer_to(server, simple("GET", "/pkg/player.wasm"));
+    EXPECT_EQ(body_of(wasm), std::string(200'000, 'w'));
+    const auto changed = wasm.substr(wasm.find("last-modified: ") + 15, 29);
+    EXPECT_THAT(answer_to(server, simple("GET", "/pkg/player.wasm", "If-Modified-Since: " + changed + "\r\n")),
+                StartsWith("HTTP/1.1 304 "));
+    EXPECT_THAT(answer_to(server, simple("POST", "/pkg/player.wasm")), HasSubstr("allow: GET,HEAD\r\n"));
+    fs::remove_all(folder);
+}
+
+TEST(Http, findsTheBasePathInThePublicUrl) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"https://a.example/arena/", "/arena"},
+        {"https://a.example/arena?x=1#top", "/arena"},
+        {"https://a.example", ""},
+        {"https://a.example/", ""},
+        {"host:9005/arena", "/arena"},
+        {"https://a.example/a/b//?/", "/a/b"},
+    };
+    for (const auto& [url, path] : cases) EXPECT_EQ(base_path_of(url), path) << url;
+
+    TestServer server(routes);
+    server.state.base_path = "/arena";
+    EXPECT_THAT(answer_to(server, simple("GET", "/nowhere")), HasSubstr("location: /arena/admin\r\n"));
+}
+
+TEST(Guards, letInWhoHasTheSessionOrThePassword) {
+    ServerState state;
+    EXPECT_TRUE(check_admin_auth(state, {})) << "open until the setup is done";
+    state.setup_completed = true;
+    EXPECT_FALSE(check_admin_auth(state, {}));
+    EXPECT_FALSE(check_admin_auth(state, {.headers = {{"authorization", "Bearer "}}})) << "no session yet";
+
+    const auto token = new_session_token();
+    EXPECT_EQ(token.size(), 32u);
+    state.admin_session_token.set(std::make_shared<const std::string>(token));
+    state.admin_password = "secret";
+    const std::string cookie = "vorexserver_auth=";
+    const struct {
+        Headers headers;
+        bool enters;
+    } cases[] = {
+        {{{"Authorization", "Bearer " + token}}, true},
+        {{{"authorization", "Bearer secret"}}, true},
+        {{{"authorization", "bearer " + token}}, false},
+        {{{"authorization", "Bearer " + token + "x"}}, false},
+        {{{"cookie", "a=b; " + cookie + token + " ; c=d"}}, true},
+        {{{"cookie", cookie + token + "x"}}, false},
+        {{{"cookie", cookie + "secret"}}, false},
+        {{{"cookie", "ä=b; " + cookie + token}}, false},
+        {{{"authorization", "Bearer ä"}, {"cookie", cookie + token}}, true},
+    };
+    for (const auto& it : cases)
+        EXPECT_EQ(check_admin_auth(state, {.headers = it.headers}), it.enters) << it.headers[0].second;
+}
+
+TEST(Guards, letOnlyThisMachineIntoTheGameFolder) {
+    const auto status = [](const ServerState& state, std::string_view address) {
+        try {
+            check_dev_access(state, {std::string(address)});
+            return 200;
+        } catch (const HttpError& error) { return error.response.status; }
+    };
+    ServerState state;
+    EXPECT_EQ(status(state, "127.0.0.1"), 404);
+    state.dev = true;
+    EXPECT_EQ(status(state, "127.0.0.1"), 500);
+    state.game_dir = "/game";
+    EXPECT_EQ(status(state, "127.0.0.2"), 200);
+    EXPECT_EQ(status(state, "::1"), 200);
+    EXPECT_EQ(status(state, "::ffff:127.0.0.1"), 403);
+    EXPECT_EQ(status(state, "192.0.2.1"), 403);
+}
+
+}  // namespace
+}  // namespace vorex
