@@ -28,7 +28,7 @@ static bool compression(JsonReader& in, void* to) {
     return *static_cast<uint8_t*>(to) = place % 2, true;
 }
 
-TABLE(TokenHeader, FIELD(alg), FIELD(typ));
+TABLE(TokenHeader, FIELD(alg), FIELD(typ, defaulted));
 TABLE(AuthFeatures, FIELD(premium, defaulted), FIELD(vorexnetMultiplayer, defaulted), FIELD(iap),
       FIELD_AS("*", extra, others))
     .as(Form::only_object);

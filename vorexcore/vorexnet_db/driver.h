@@ -31,6 +31,9 @@ public:
     /// How this database writes what the others write differently: `begin`, `column`, `i64`, `id`, `name`, `size`,
     /// `time`. Empty for any other name.
     virtual std::string_view word(std::string_view name) const = 0;
+
+    /// The file that everything lies in; empty when it isn't in one.
+    virtual std::string file() const { return {}; }
 };
 
 /// Opens the file, or makes it together with the folders that are missing.

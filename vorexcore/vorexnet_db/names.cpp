@@ -42,6 +42,8 @@ Result<> validate_table_prefix(std::string_view prefix) {
     return Failure{fmt::format("table prefix \"{}\" must contain only ASCII letters, digits, and underscore", prefix)};
 }
 
+bool is_sqlite_name(std::string_view path) { return path == ":memory:" || path.starts_with("file:"); }
+
 std::string default_db_path() {
     const char* home = std::getenv("HOME");
     if (!home) {

@@ -16,4 +16,7 @@ Result<> validate_table_prefix(std::string_view prefix);
 /// In the user's home folder; without one, in the folder where the server was started.
 std::string default_db_path();
 
+/// `:memory:` and `file:` addresses, which mean something to SQLite but are no paths.
+bool is_sqlite_name(std::string_view path);
+
 }  // namespace vorex

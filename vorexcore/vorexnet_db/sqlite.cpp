@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "vorexcore/vorexnet_db/driver.h"
+#include "vorexcore/vorexnet_db/names.h"
 
 namespace vorex {
 
@@ -64,6 +65,11 @@ public:
         return {};
     }
 
+    std::string file() const override {
+        const char* name = sqlite3_db_filename(connection, "main");
+        return name ? name : "";
+    }
+
 private:
     Failure fault() const { return {sqlite3_errmsg(connection)}; }
 
@@ -103,8 +109,7 @@ private:
 }  // namespace
 
 Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
-    // SQLite also takes `:memory:` and `file:` addresses, which are no paths.
-    if (path != ":memory:" && !path.starts_with("file:")) {
+    if (!is_sqlite_name(path)) {
         const auto folder = std::filesystem::path(path).parent_path();
         std::error_code fault;
         if (!folder.empty() && !std::filesystem::create_directories(folder, fault) && fault)
@@ -117,7 +122,7 @@ Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
     const int state = sqlite3_open_v2(path.c_str(), &connection, flags, nullptr);
     auto driver = std::make_unique<SqliteDriver>(connection);
     if (state != SQLITE_OK) return Failure{fmt::format("open sqlite {}: {}", path, sqlite3_errmsg(connection))};
-    if (const char* file = sqlite3_db_filename(connection, "main"); file && *file) close_to_others(file);
+    close_to_others(driver->file().c_str());
     sqlite3_busy_timeout(connection, 5000);
     return driver;
 }

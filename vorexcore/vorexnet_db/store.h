@@ -101,6 +101,9 @@ public:
     /// False for an event that came before.
     Result<bool> record_webhook_event(std::string_view event_id);
 
+    /// The file that holds it all, secrets included; empty when there is none.
+    std::string file() const { return driver->file(); }
+
     /// Makes the tables that are missing and brings older ones up to date.
     Result<> create_schema();
 
