@@ -2,7 +2,6 @@
 
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
-#include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
@@ -40,21 +39,6 @@ std::string lower_case(std::string_view text) {
     return change_case(
         text, [](char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; },
         icu::CaseMap::utf8ToLower);
-}
-
-std::string_view trim(std::string_view text) {
-    const auto size = static_cast<std::int32_t>(text.size());
-    std::int32_t first = 0, last = size;
-    UChar32 letter = 0;
-    for (std::int32_t at = 0; at < size; first = at) {
-        U8_NEXT(text.data(), at, size, letter);
-        if (letter < 0 || !u_isUWhiteSpace(letter)) break;
-    }
-    for (std::int32_t at = size; at > first; last = at) {
-        U8_PREV(text.data(), first, at, letter);
-        if (letter < 0 || !u_isUWhiteSpace(letter)) break;
-    }
-    return text.substr(first, last - first);
 }
 
 std::string valid_utf8(std::string_view bytes) {
