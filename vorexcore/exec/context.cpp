@@ -10,6 +10,7 @@
 #include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/exec/system.h"
 #include "vorexcore/syntax/tree.h"
+#include "vorexerror/report.h"
 
 namespace vorex {
 namespace {
@@ -177,6 +178,7 @@ void ExecContext::report(std::string_view statement, std::string_view message, s
         error.line = position->line;
         error.column = position->column;
     }
+    error.report = format_report(statement, message, hint, error.file, error.line, error.column);
     if (program.system) program.system->send(error);
     halt();
     kill();
