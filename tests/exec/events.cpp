@@ -1,0 +1,207 @@
+#include "vorexcore/exec/events.h"
+
+#include <thread>
+
+#include "game.h"
+#include "vorexcore/exec/language.h"
+#include "vorexcore/exec/roles.h"
+
+namespace vorex {
+
+struct EventsTest : Game {
+    void wait_for(const std::function<bool()>& condition) {
+        for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
+        EXPECT_TRUE(condition());
+    }
+    std::atomic<int> runs = 0;
+};
+
+TEST_F(EventsTest, AnEventGivesItsArgumentsUnlessTheHandlerHasItsOwn) {
+    std::atomic<std::int64_t> sum = 0;
+    define("HIT", 1, [&](ExecContext&, std::vector<GameValue> given) {
+        sum += given[0].as_integer();
+        return GameValue();
+    });
+    register_event(context, "hit", {"HIT"}, true);
+    fire_event(context, "Hit", {5});
+    program.threads->join_all();
+    EXPECT_EQ(sum, 5);
+    register_event(context, "HIT", {"HIT", {100}}, false);
+    fire_event_now(context, "hit", {5});
+    EXPECT_EQ(sum, 105);
+    EXPECT_EQ(program.events->count("hIT"), 2u);
+}
+
+TEST_F(EventsTest, WhoeverWaitsForAHandlerHearsOfItsEnd) {
+    std::atomic<bool> finished = false, go = false;
+    const auto guard = [&] { return std::shared_ptr<void>(nullptr, [&](void*) { finished = true; }); };
+    fire_event(context, "nobody", {}, guard());
+    EXPECT_TRUE(finished.exchange(false)) << "there is nothing to wait for";
+    define("SLOW", 0, [&](ExecContext&, auto) {
+        go.wait(false);
+        return GameValue();
+    });
+    register_event(context, "slow", {"SLOW"}, true);
+    fire_event(context, "slow", {}, guard());
+    std::this_thread::sleep_for(5ms);
+    EXPECT_FALSE(finished);
+    go = true;
+    go.notify_all();
+    wait_for([&] { return finished.load(); });
+}
+
+TEST_F(EventsTest, AHandlerThatCantRunIsReported) {
+    register_event(context, "later", {"LATER"}, true);
+    fire_event(context, "later", {});
+    EXPECT_THAT(errors(), ElementsAre("EVENT: No SUB named 'LATER' found for event 'later'"));
+}
+
+TEST_F(EventsTest, GuardOnceNeverOverlaps) {
+    std::atomic<bool> go = false;
+    define("ONE", 0, [&](ExecContext&, auto) {
+        ++runs;
+        go.wait(false);
+        return GameValue();
+    });
+    const std::string_view words[] = {"once"};
+    const Guard guard = Guard::parse(words, false);
+    register_event(context, "e", {.handler = "ONE", .once = check_guard(context, "CALL EVENT", &guard).once}, true);
+    for (int i = 0; i < 5; ++i) fire_event(context, "e", {});
+    go = true;
+    go.notify_all();
+    program.threads->join_all();
+    EXPECT_EQ(runs, 1);
+    fire_event(context, "e", {});
+    program.threads->join_all();
+    EXPECT_EQ(runs, 2);
+}
+
+TEST_F(EventsTest, AFloodOfEventsRunsWithoutAThreadForEach) {
+    std::atomic<int> at_once = 0, most = 0;
+    define("FLOOD", 0, [&](ExecContext& own, auto) {
+        most = std::max(most.load(), ++at_once);
+        own.wait(1ms);
+        --at_once;
+        ++runs;
+        return GameValue();
+    });
+    register_event(context, "flood", {"FLOOD"}, true);
+    for (int i = 0; i < 2000; ++i) fire_event(context, "flood", {});
+    program.threads->join_all();
+    EXPECT_EQ(runs, 2000);
+    EXPECT_LE(most, int(ThreadTable::most_at_once));
+}
+
+TEST_F(EventsTest, TimersKeepTimeUntilTheyAreStopped) {
+    define("TICK", 0, [&](ExecContext&, auto) { return GameValue(++runs); });
+    EXPECT_TRUE(start_timer(context, "tick", {"TICK"}, 0.005, true));
+    EXPECT_EQ(runs, 0) << "the first tick comes after the interval";
+    wait_for([&] { return runs >= 3; });
+    EXPECT_TRUE(start_timer(context, "TICK", {"TICK"}, 3600, true)) << "replaces the first";
+    std::this_thread::sleep_for(10ms);
+    const int before = runs;
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(runs, before);
+    EXPECT_TRUE(start_timer(context, "once", {"TICK"}, 0, false));
+    wait_for([&] { return runs == before + 1; });
+    EXPECT_FALSE(start_timer(context, "never", {"TICK"}, std::nan(""), true));
+}
+
+TEST_F(EventsTest, StopLetsTheRunningTickEnd) {
+    std::atomic<bool> began = false, ended = false;
+    define("TICK", 0, [&](ExecContext& own, auto) {
+        began = true;
+        ended = own.wait(10ms);
+        return GameValue();
+    });
+    start_timer(context, "t", {"TICK"}, 0, true);
+    wait_for([&] { return began.load(); });
+    stop_timers(program, "T");
+    program.timers->join_all();
+    EXPECT_TRUE(ended);
+}
+
+TEST_F(EventsTest, ThreadsAreStoppedByNameTogetherWithHandlers) {
+    define("WAIT", 0, [&](ExecContext& own, auto) {
+        ++runs;
+        own.wait(1h);
+        return GameValue();
+    });
+    register_event(context, "x", {"WAIT"}, true);
+    fire_event(context, "x", {});
+    wait_for([&] { return runs == 1; });
+    EXPECT_TRUE(is_thread_running(program, "X"));
+    start_program_thread(context, "x", {"WAIT"});
+    wait_for([&] { return runs == 2; });
+    stop_threads(program, "X");
+    EXPECT_FALSE(is_thread_running(program, "x"));
+    program.threads->join_all();
+}
+
+TEST_F(EventsTest, NoStopMissesAThreadThatHasJustStarted) {
+    for (int i = 0; i < 200; ++i) {
+        program.threads->start("NEW", ExecContext::make(program, &context, "thread:new"),
+                               [](ExecContext& own, const std::stop_token&) { own.wait(1h); });
+        EXPECT_TRUE(program.threads->stop("NEW"));
+    }
+    program.threads->join_all();
+}
+
+TEST_F(EventsTest, AnExceptionOfOneThreadIsItsProgramsError) {
+    program.threads->start("BAD", ExecContext::make(program, &context, "thread:bad"),
+                           [](ExecContext&, const std::stop_token&) { throw std::runtime_error("out of luck"); });
+    program.threads->join_all();
+    EXPECT_THAT(errors(), ElementsAre(": out of luck"));
+    EXPECT_TRUE(program.killed());
+}
+
+TEST_F(EventsTest, WaitingForAnEventCountsOnlyLaterFirings) {
+    EventTable& events = *program.events;
+    events.fired("go");
+    const auto soon = std::chrono::steady_clock::now() + 5ms;
+    EXPECT_FALSE(events.wait("go", events.count("go"), soon, context.stopping));
+    std::jthread firing([&] {
+        std::this_thread::sleep_for(5ms);
+        events.fired("GO");
+    });
+    EXPECT_TRUE(events.wait("go", events.count("go"), soon + 1h, context.stopping));
+}
+
+TEST(Guard, NamesItsFirstFault) {
+    const std::string_view unknown[] = {"host", "server", "host"}, twice[] = {"once", "ONCE"};
+    EXPECT_EQ(Guard::parse(unknown, false).faulty_word, "SERVER");
+    EXPECT_EQ(Guard::parse(twice, false).fault, Report::guard_flag_twice);
+    const std::string_view sides[] = {"player", "host"};
+    const Guard guard = Guard::parse(sides, true);
+    EXPECT_TRUE(guard.admits(Side::HOST));
+    EXPECT_FALSE(guard.admits(Side::SINGLE));
+    EXPECT_EQ(guard.sides_text(), "PLAYER, HOST");
+}
+
+TEST(Ticks, CatchUpButNeverInABurst) {
+    const std::chrono::steady_clock::time_point start{};
+    auto deadline = start;
+    EXPECT_TRUE(tick_due(deadline, start + 40ms, 10ms));
+    EXPECT_EQ(deadline, start + 10ms);
+    EXPECT_TRUE(tick_due(deadline, start + 55ms, 10ms));
+    EXPECT_EQ(deadline, start + 65ms);
+    EXPECT_FALSE(tick_due(deadline, start + 64ms, 10ms));
+}
+
+TEST_F(Game, TheMainFilePicksTheLanguage) {
+    const auto found = [&](std::initializer_list<const char*> files) {
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(folder / "main.js");
+        for (const char* name : files) save(name, "");
+        return find_main_file(folder);
+    };
+    EXPECT_EQ(found({"main.luau", "main.lua"}).name, "main.lua");
+    EXPECT_EQ(found({"main.vorex"}).language, LanguageKind::VorexBasic2);
+    EXPECT_EQ(found({"MAIN.BAS", "sub/main.py"}).found, MainFile::none) << "a folder is no main file";
+    EXPECT_EQ(found({"main.py", "main.luau", "main.lua"}).message(),
+              "Found main files in more than one language: main.py, main.lua, main.luau");
+    EXPECT_EQ(found({}).message(),
+              "No main file found. Looked for main.bas, main.vorex, main.py, main.lua, main.luau, main.js, main.mjs");
+}
+
+}  // namespace vorex
