@@ -23,7 +23,7 @@ private:
     void list(const Type& type, const void* from, std::uint32_t number, Rule rules);
     void bytes(std::uint32_t number, std::string_view content);
     void varint(std::uint64_t value);
-    void scalar(const Type& type, const void* from, Rule rules);
+    void scalar(const Type& type, const void* from, Rule rules, std::uint32_t key = 0);
     template <class Write>
     void nested(std::uint32_t number, Write write);
 

@@ -29,35 +29,32 @@ private:
     }
 
     bool record(const Record& record, void* to, int depth, bool& known) {
-        const auto& ours = record.fields;
-        std::size_t next = 0;  // fields usually come in ascending order, so the next one is seldom far
         return fields([&](std::uint32_t number, Wire wire) {
-            for (std::size_t tried = 0; tried < ours.size(); ++tried, ++next) {
-                if (next >= ours.size()) next = 0;
-                const auto& one = ours[record.binary_order[next]];
-                if (one.number != number) continue;
-                known = true;
-                return field(*one.type, one.in(to), wire, one.rules, depth);
-            }
-            return skip(number, wire, depth);
+            const auto place = record.by_number[number];
+            if (place == record.by_number.none) return skip(number, wire, depth);
+            known = true;
+            const auto& one = record.fields[place];
+            return field(*one.type, one.in(to), wire, one.rules, depth);
         });
     }
 
     /// The last case holds, and the same case again adds to what is there.
     bool variant(const Type& type, void* to, int depth, bool& known) {
-        const auto& cases = type.cases->cases;
         return fields([&](std::uint32_t number, Wire wire) {
-            const auto one = std::find_if(cases.begin(), cases.end(), [&](auto& one) { return one.number == number; });
-            if (one == cases.end()) return skip(number, wire, depth);
+            const auto place = type.cases->by_number[number];
+            if (place == type.cases->by_number.none) return skip(number, wire, depth);
             known = true;
-            const std::size_t place = one - cases.begin();
             const auto [content, current] = type.elements(to);
             void* made = place == current ? const_cast<std::byte*>(content) : type.make(to, place);
-            return field(*one->type, made, wire, {}, depth);
+            return field(*type.cases->cases[place].type, made, wire, {}, depth);
         });
     }
 
     bool varint(std::uint64_t& value) {
+        if (!rest.empty() && static_cast<unsigned char>(rest[0]) < 128) {
+            value = rest[0], rest.remove_prefix(1);
+            return true;
+        }
         value = 0;
         for (int shift = 0; shift < 70 && !rest.empty(); shift += 7) {
             const auto byte = static_cast<unsigned char>(rest[0]);
@@ -106,19 +103,22 @@ private:
     bool field(const Type& type, void* to, Wire wire, Rule rules, int depth) {
         if (type.kind == Kind::optional || type.kind == Kind::box) {
             const auto [first, count] = type.elements(to);
-            return field(*type.element, count ? const_cast<std::byte*>(first) : type.make(to, 0), wire, rules, depth);
+            to = count ? const_cast<std::byte*>(first) : type.make(to, 0);
+            return field(*type.element, to, wire, rules, depth);
         }
-        // Numbers of a list may also come one by one.
-        if (type.kind == Kind::list && wire != length_wire && !(rules & raw))
-            return wire == wire_of(*type.element) && scalar(*type.element, type.make(to, 0), rules);
-        if (wire != wire_of(type)) return false;
-        if (wire != length_wire) return scalar(type, to, rules);
-        if (type.kind == Kind::list && wire_of(*type.element) == length_wire)
-            return field(*type.element, type.make(to, 0), wire, rules, depth);
+        if (is_scalar(type.kind)) return wire == wire_of(type) && scalar(type, to, rules);
+        return nested(type, to, wire, rules, depth);
+    }
 
+    bool nested(const Type& type, void* to, Wire wire, Rule rules, int depth) {
+        if (type.kind == Kind::list && !(rules & raw)) {
+            const Type& element = *type.element;
+            const bool packed = is_scalar(element.kind) && wire == length_wire;
+            if (!packed) return field(element, type.make(to, 0), wire, rules, depth);
+        }
         std::uint64_t size = 0;
         std::string_view bytes;
-        return varint(size) && take(size, bytes) && content(type, to, bytes, rules, depth);
+        return wire == length_wire && varint(size) && take(size, bytes) && content(type, to, bytes, rules, depth);
     }
 
     bool content(const Type& type, void* to, std::string_view bytes, Rule rules, int depth) {

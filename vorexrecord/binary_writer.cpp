@@ -1,15 +1,19 @@
+#include <cstring>
+
 #include "vorexrecord/binary.h"
 #include "vorexrecord/wire.h"
 
 namespace vorex::record {
 
+static char* put_varint(char* to, std::uint64_t value) {
+    for (; value > 127; value >>= 7) *to++ = char(value | 128);
+    *to++ = char(value);
+    return to;
+}
+
 void BinaryWriter::varint(std::uint64_t value) {
-    if (value < 128) return out.push_back(char(value));
     char bytes[10];
-    int size = 0;
-    for (; value > 127; value >>= 7) bytes[size++] = char(value | 128);
-    bytes[size++] = char(value);
-    out.append(bytes, size);
+    out.append(bytes, put_varint(bytes, value) - bytes);
 }
 
 void BinaryWriter::bytes(std::uint32_t number, std::string_view content) {
@@ -34,10 +38,19 @@ void BinaryWriter::nested(std::uint32_t number, Write write) {
     out[start] = char(length);
 }
 
-void BinaryWriter::scalar(const Type& type, const void* from, Rule rules) {
-    if (type.kind == Kind::real) return void(out.append(static_cast<const char*>(from), type.size));
-    const std::int64_t value = load(type, from);
-    varint(rules & zigzag ? std::uint32_t(value) << 1 ^ std::uint32_t(value >> 63) : value);
+/// A number behind its field's key, if it has one.
+void BinaryWriter::scalar(const Type& type, const void* from, Rule rules, std::uint32_t key) {
+    char bytes[20];
+    char* end = key ? put_varint(bytes, key) : bytes;
+    if (type.kind != Kind::real) {
+        const std::int64_t value = load(type, from);
+        end = put_varint(end, rules & zigzag ? std::uint32_t(value) << 1 ^ std::uint32_t(value >> 63) : value);
+    } else if (type.size == 4) {
+        std::memcpy(end, from, 4), end += 4;
+    } else {
+        std::memcpy(end, from, 8), end += 8;
+    }
+    out.append(bytes, end - bytes);
 }
 
 void BinaryWriter::field(const Type& type, const void* from, std::uint32_t number, Rule rules) {
@@ -99,9 +112,24 @@ void BinaryWriter::message(const Type& type, const void* from) {
     }
     const auto& record = *type.record;
     if (record.write_binary) return record.write_binary(*this, from);
-    for (std::size_t i = 0; i < record.fields.size(); ++i) {
-        const auto& one = record.fields[record.binary_order[i]];
-        if (one.number) field(*one.type, one.in(from), one.number, one.rules);
+    for (std::uint32_t number = 1; number < record.by_number.count; ++number) {
+        const auto place = record.by_number.places[number];
+        if (place == record.by_number.none) continue;
+        const auto& one = record.fields[place];
+        const Type* inner = one.type;
+        const void* member = one.in(from);
+        Rule rules = one.rules;
+        // Most fields of an update are optional and absent, so those shouldn't cost a call.
+        if (inner->kind == Kind::optional) {
+            member = inner->elements(member).first, inner = inner->element, rules = rules | always;
+            if (!member) continue;
+        }
+        if (is_scalar(inner->kind)) {
+            if (rules & always || !is_blank(*inner, member))
+                scalar(*inner, member, rules, number << 3 | wire_of(*inner));
+        } else {
+            field(*inner, member, number, rules);
+        }
     }
 }
 

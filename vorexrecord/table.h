@@ -29,6 +29,24 @@ enum Rule : std::uint8_t {
 };
 constexpr Rule operator|(Rule a, Rule b) { return Rule(unsigned(a) | unsigned(b)); }
 
+/// The places of fields or cases by their numbers in the binary form.
+template <std::size_t Size>
+struct ByNumber {
+    static constexpr std::uint8_t none = 255;
+
+    std::array<std::uint8_t, Size> places;
+    std::uint32_t count = 0;  // up to the highest number
+
+    template <class List>
+    constexpr explicit ByNumber(const List& list) {
+        places.fill(none);
+        for (std::size_t place = 0; place < list.size(); ++place)
+            if (const auto number = list[place].number)
+                places[number] = std::uint8_t(place), count = std::max(count, number + 1);
+    }
+    std::uint8_t operator[](std::uint32_t number) const { return number < count ? places[number] : none; }
+};
+
 /// Reads JSON that the field's type alone wouldn't take.
 using ReadHook = bool (*)(JsonReader&, void* field);
 
@@ -68,14 +86,10 @@ struct Record {
     bool refuses_unknown = false;
     void (*finish)(void* record) = nullptr;  // runs when the record was read from JSON, for what older files hold
     void (*write_binary)(BinaryWriter&, const void* record) = nullptr;  // where the binary form has other fields
-    std::array<std::uint8_t, 24> binary_order{};                        // places of the fields, by ascending number
+    ByNumber<32> by_number;
 
-    constexpr Record(std::string_view name, std::span<const Field> fields) : name(name), fields(fields) {
-        const auto end = binary_order.begin() + fields.size();
-        for (auto place = binary_order.begin(); place != end; ++place)
-            *place = std::uint8_t(place - binary_order.begin());
-        std::sort(binary_order.begin(), end, [&](auto a, auto b) { return fields[a].number < fields[b].number; });
-    }
+    constexpr Record(std::string_view name, std::span<const Field> fields)
+        : name(name), fields(fields), by_number(fields) {}
 
     constexpr Record as(Form other) const { return with(&Record::form, other); }
     constexpr Record named(std::string_view other) const { return with(&Record::name, other); }
@@ -112,7 +126,9 @@ struct Union {
     std::string_view content = {};
     bool tag_by_place = false;  // the tag is also read as the case's place, from 0
 
-    constexpr Union(std::string_view name, std::span<const Case> cases) : name(name), cases(cases) {}
+    ByNumber<128> by_number;
+
+    constexpr Union(std::string_view name, std::span<const Case> cases) : name(name), cases(cases), by_number(cases) {}
     constexpr Union tagged(std::string_view key, std::string_view beside = {}) const {
         auto copy = *this;
         copy.form = Form::tagged;
@@ -136,11 +152,11 @@ enum class Kind : std::uint8_t {
     null,
     boolean,
     integer,
+    choice,  // an enumeration
     real,
     text,
     bytes,
     record,
-    choice,   // an enumeration
     variant,  // a union
     list,
     array,
@@ -148,6 +164,8 @@ enum class Kind : std::uint8_t {
     box,
     map
 };
+
+constexpr bool is_scalar(Kind kind) { return kind >= Kind::boolean && kind <= Kind::real; }
 
 struct Elements {
     const std::byte* first;
