@@ -8,23 +8,28 @@
 namespace vorex {
 
 std::string shown_postgres_address(const std::string& address) {
+    const std::string unreadable = "(an address that can't be read)";
     char* fault = nullptr;
     const std::unique_ptr<PQconninfoOption, decltype(&PQconninfoFree)> options(PQconninfoParse(address.c_str(), &fault),
                                                                                PQconninfoFree);
     PQfreemem(fault);  // it may quote the password
-    if (!options) return "(an address that can't be read)";
+    if (!options) return unreadable;
 
     std::map<std::string, std::string> parts;
     for (auto* option = options.get(); option->keyword; ++option)
         if (option->val) parts[option->keyword] = *option->dispchar == '*' ? "***" : option->val;
+    // A password with a bare `/` or `@` in it spills over into what follows.
+    if (parts["port"].find_first_not_of("0123456789,") != std::string::npos) return unreadable;
+    for (const char* name : {"host", "dbname"})
+        if (parts[name].find('@') != std::string::npos) return unreadable;
+
     const auto take = [&](const char* name, const char* before) {
         const auto part = parts.extract(name);
-        return part ? before + part.mapped() : "";
+        return part && !part.mapped().empty() ? before + part.mapped() : "";
     };
-    const bool has_user = parts.contains("user") || parts.contains("password");
+    const auto who = take("user", "") + take("password", ":");
     std::string shown = address.starts_with("postgresql://") ? "postgresql://" : "postgres://";
-    shown += take("user", "") + take("password", ":") + (has_user ? "@" : "");
-    shown += take("host", "") + take("port", ":") + take("dbname", "/");
+    shown += who + (who.empty() ? "" : "@") + take("host", "") + take("port", ":") + take("dbname", "/");
     for (const char* before = "?"; auto& [name, value] : parts) shown += before + name + '=' + value, before = "&";
     return shown;
 }
