@@ -29,12 +29,16 @@ struct BehaviorRefusal {
         DECAY_WITHOUT_SPEED,  // in a BORBIT
         PARAMETER_KIND,       // `name` is the parameter; `expected` and `given` are kinds
         ALREADY_ANIMATED,     // `name` is the behaviour on the sprite that animates it
+        NO_DURATIONS,         // FRAMERATE OFSPRITE with an image that has none. For this and the next two, `image` is
+        NO_SLICES,            // AUTOBBOX likewise        the image and `name` the parameter that gave it, or empty
+        UNKNOWN_SLICE,        // AUTOBBOX with a slice that the image doesn't have
         NOT_YOURS,            // the sprite belongs to another program, or there is none
     };
     Why why;
     std::string name = {};
     std::size_t count = 0;
     std::string_view expected = {}, given = {};  // NUMBER, STRING or COORDINATE
+    std::string image = {}, slice = {};
 };
 
 }  // namespace vorex

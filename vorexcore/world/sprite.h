@@ -76,7 +76,7 @@ struct SpriteState {
     Solidity solidity = Solidity::PLAIN;
     OneWayFace one_way = OneWayFace::NONE;
     CollideShape collider_shape = CollideShape::None;  // of polygons only
-    std::optional<ProgramSlot> owner;
+    ProgramSlot owner = 0;
     std::optional<SpriteId> parent;
     std::optional<std::uint32_t> ticks_left;  // of particles
     std::string image, tag, room;
@@ -90,6 +90,7 @@ struct SpriteState {
     std::optional<SpritePin> pin;
     std::optional<SpriteIk> ik;
     std::shared_ptr<const SpriteMeta> meta;
+    std::shared_ptr<const GfxCommand::SetSpriteShader> shader;  // of SET SPRITE SHADER
 };
 
 struct Boundary {
@@ -129,7 +130,7 @@ struct FrameEvent {
 
 /// Who hears of a sprite: its owner, and when it is synced, the players in its room.
 struct Audience {
-    std::optional<ProgramSlot> owner;
+    ProgramSlot owner = 0;
     bool synced = false;
     std::string room;  // "" and "_global": every room
 

@@ -19,8 +19,13 @@
 
 namespace vorex {
 
+class ProgramTurn;
+struct Sprite;
+
 class SpriteWorld {
 public:
+    struct World;  // its inside
+
     SpriteWorld();
     ~SpriteWorld();
 
@@ -100,8 +105,9 @@ public:
     bool reset_sprite(ProgramSlot program, SpriteId sprite);
     /// SYNC with a room or "", or NOSYNC.
     bool set_room(ProgramSlot program, SpriteId sprite, bool synced, std::optional<std::string> room);
-    /// The next step tells players the whole sprite: its program's player isn't in the room, so nothing went out now.
-    void mark_unsent(SpriteId sprite);
+    /// Nothing went out for a change, since the program's own player isn't in the sprite's room: the next step tells
+    /// the whole sprite to those who are. For a new one `EnableSprite` goes first.
+    void mark_unsent(SpriteId sprite, bool is_new = false);
     /// Keeps the sprite where it is on the screen. A link that would close a ring changes nothing.
     bool set_parent(ProgramSlot program, SpriteId sprite, std::optional<SpriteId> parent, bool rigid);
 
@@ -132,6 +138,8 @@ public:
     /// All that players see of it: as an update, and as the command for a player who comes later.
     std::optional<GfxSpriteUpdate> display_record(SpriteId sprite) const;
     std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite) const;
+    /// The shader that it wears now, its own or a behaviour's.
+    std::optional<GfxCommand::SetSpriteShader> sprite_shader(SpriteId sprite) const;
 
     std::size_t sprite_count() const;
     // Numbers in ascending order.
@@ -228,26 +236,33 @@ public:
     void clear_mutation_behaviors(ProgramSlot program, std::string_view shape);
     void release_mutation(ProgramSlot program, std::string_view name);
 
-    // ---- a program's turn ----
+    // ---- a program's turn after a step ----
 
+    /// Queued events, frame events, collision handlers, patterns, render callbacks.
+    void take_turn(ProgramSlot program, ProgramTurn& turn);
+    /// What handlers have yet to hear, which then no longer waits.
     TurnRecords take_records(ProgramSlot program);
 
 private:
-    friend struct WorldAccess;  // the files of this folder
-    struct World;
-
+    class PatternRunner;
     /// Holds the lock while a sprite's record changes.
     class Change {
     public:
-        Change(SpriteWorld& world, ProgramSlot program, SpriteId sprite);
+        Change(SpriteWorld& world, ProgramSlot program, SpriteId id);
         ~Change();
         SpriteState* state = nullptr;
+        Sprite* sprite = nullptr;
 
     private:
         SpriteWorld& world;
-        SpriteId id;
-        std::unique_lock<std::mutex> held;
+        double rotation = 0, elevation = 0;
+        std::scoped_lock<std::mutex> held;
     };
+
+    template <class Fits>
+    std::vector<SpriteId> all_that(Fits fits) const;
+    template <class Answer>
+    auto about(SpriteId id, Answer answer) const;
 
     mutable std::mutex lock;
     std::unique_ptr<World> world;

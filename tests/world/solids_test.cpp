@@ -1,0 +1,297 @@
+#include "tests/world/game.h"
+
+namespace vorex {
+namespace {
+
+class Solids : public Game {};
+
+TEST_F(Solids, LandsJumpsAndLandsAgain) {
+    sprite(1);
+    solid(1);
+    behave(1, {on_collision(), acceleration(0, 1)});
+    boundary(wall("floor", -100, 42, 100, 60));
+    EXPECT_THAT(ys(1, 3), ElementsAre(1, 3, 6));
+    EXPECT_THAT(records(), IsEmpty());
+    EXPECT_THAT(ys(1, 1), ElementsAre(10));
+    EXPECT_THAT(records(), ElementsAre("1,-1,,floor,TOP,0,4"));
+    EXPECT_EQ(state(1).vy, 4);
+    EXPECT_THAT(ys(1, 2), ElementsAre(10, 10));
+    EXPECT_EQ(state(1).vy, 0);
+    EXPECT_THAT(records(), IsEmpty());
+
+    behave(1, {velocity(2, 0)}, "walk");
+    world.set_velocity(0, 1, 0, -5);
+    EXPECT_EQ(places(1, 10),
+              (Places{{0, 5}, {2, 1}, {4, -2}, {6, -4}, {8, -5}, {10, -5}, {12, -4}, {14, -2}, {16, 1}, {18, 5}}));
+    EXPECT_THAT(records(), IsEmpty());
+    EXPECT_EQ(places(1, 2), (Places{{20, 10}, {22, 10}}));
+    EXPECT_THAT(records(), ElementsAre("1,-1,,floor,TOP,2,5"));
+}
+
+TEST_F(Solids, AWallStopsOnlyWhatIsSolid) {
+    sprite(5);
+    solid(5);
+    sprite(6, 0, -40);
+    for (const SpriteId id : {5, 6}) behave(id, {on_collision(), velocity(3, 0)});
+    boundary(wall("wall", 100, -50, 110, 50));
+    steps(22);
+    EXPECT_EQ(place(5).first, 66);
+    EXPECT_THAT(records(), IsEmpty());
+    EXPECT_THAT(xs(5, 3), ElementsAre(68, 68, 68));
+    EXPECT_EQ(place(6).first, 75);
+    EXPECT_EQ(state(5).vx, 0);
+    EXPECT_THAT(records(), ElementsAre("5,-1,,wall,LEFT,3,0", "6,-1,,wall,LEFT,3,0"));
+    world.delete_boundaries(0, "wall");
+    EXPECT_THAT(xs(5, 1), ElementsAre(71));
+}
+
+TEST_F(Solids, NothingIsTooFast) {
+    sprite(5);
+    solid(5);
+    behave(5, {on_collision(), velocity(200, 0)});
+    boundary(wall("wall", 100, -50, 102, 50));
+    EXPECT_THAT(xs(5, 2), ElementsAre(68, 68));
+    EXPECT_THAT(records(), ElementsAre("5,-1,,wall,LEFT,200,0"));
+}
+
+TEST_F(Solids, ABallStaysInItsBox) {
+    sprite(1, 30, 30);
+    solid(1);
+    behave(1, {on_collision(), velocity(9, 0), bounce(1, 1)});
+    Boundary screen = wall("screen", 0, 0, 100, 100);
+    screen.enclosure = true;
+    boundary(screen);
+    EXPECT_THAT(xs(1, 5), ElementsAre(39, 48, 57, 66, 68));
+    EXPECT_THAT(records(), ElementsAre("1,-1,,screen,RIGHT,9,0"));
+    EXPECT_THAT(xs(1, 7), ElementsAre(59, 50, 41, 32, 23, 14, 5));
+    EXPECT_THAT(records(), IsEmpty());
+    EXPECT_THAT(xs(1, 2), ElementsAre(0, 9));
+    EXPECT_THAT(records(), ElementsAre("1,-1,,screen,LEFT,-9,0"));
+
+    behave(1, {velocity(7.3, -4.1), bounce(1, 1)}, "wild");
+    for (int i = 0; i < 10 * 60 * 60; ++i) {  // ten minutes
+        world.step();
+        const auto [x, y] = place(1);
+        ASSERT_TRUE(x >= 0 && x <= 68 && y >= 0 && y <= 68) << x << ", " << y;
+    }
+}
+
+TEST_F(Solids, HalfABounce) {
+    sprite(1, 60, 0);
+    solid(1);
+    behave(1, {impulse(12, 0), bounce(0.5, 0.5)});
+    boundary(wall("wall", 100, -50, 110, 50));
+    EXPECT_THAT(xs(1, 4), ElementsAre(68, 62, 56, 50));
+}
+
+TEST_F(Solids, WhatAStatementPutsIntoAWallComesOutTheShortestWay) {
+    sprite(1);
+    solid(1);
+    boundary(wall("wall", 100, -50, 150, 50));
+    steps(2);
+    world.move_sprite(0, 1, 95, 0);
+    EXPECT_THAT(xs(1, 3), ElementsAre(68, 68, 68));
+}
+
+TEST_F(Solids, SpritesHoldThoseThatListTheirTag) {
+    sprite(6, 100, 0, "coin");
+    behave(6, {on_collision()}, "c");
+    sprite(5);
+    solid(5, {"coin"});
+    behave(5, {on_collision(), velocity(3, 0)});
+    steps(22);
+    EXPECT_THAT(records(), IsEmpty());
+    EXPECT_THAT(xs(5, 1), ElementsAre(68));
+    EXPECT_THAT(records(), ElementsAre("5,6,,coin,LEFT,3,0", "6,5,coin,,RIGHT,0,0"));
+    EXPECT_EQ(place(6).first, 100);
+    set(6, [](SpriteState& state) { state.solidity = Solidity::GHOST; });
+    EXPECT_THAT(xs(5, 3), ElementsAre(71, 74, 77));
+}
+
+TEST_F(Solids, AZoneTellsOnceAndHandlersRunInOrder) {
+    sprite(1, 0, 0, "hero");
+    behave(1, {Cmd::Collision{CollisionPhase::After, "AFTER"}, on_collision("ON"), velocity(6, 0)});
+    boundary({.tag = "door", .x1 = 50, .y1 = 0, .x2 = 60, .y2 = 40});
+    steps(2);
+    Listener program;
+    world.take_turn(0, program);
+    EXPECT_THAT(program.heard, ElementsAre("queue", "render"));
+    steps(1);
+    world.take_turn(0, program);
+    EXPECT_THAT(program.heard, ElementsAre("queue", "render", "queue", "ON:1,-1,hero,door,LEFT,6,0",
+                                           "AFTER:1,-1,hero,door,LEFT,6,0", "render"));
+    steps(7);
+    EXPECT_EQ(world.collisions_snapshot().size(), 1u);
+    steps(1);
+    EXPECT_THAT(world.collisions_snapshot(), IsEmpty());
+    EXPECT_THAT(records(), IsEmpty());
+}
+
+TEST_F(Solids, WalksUpARampAndDownAgain) {
+    sprite(1);
+    solid(1);
+    boundary(wall("ground", -100, 32, 200, 48));
+    Boundary ramp = wall("ramp", 40, 16, 56, 32);
+    ramp.slope = SlopeCorner::SE;
+    boundary(ramp);
+    boundary(wall("ledge", 56, 16, 200, 32));
+    behave(1, {acceleration(0, 1), velocity(4, 0)});
+    const Places up{{4, 0}, {8, 0}, {12, -4}, {16, -8}, {20, -12}, {24, -16}, {28, -16}};
+    EXPECT_EQ(places(1, 7), up);
+    world.move_sprite(0, 1, 24, -16);
+    behave(1, {acceleration(0, 1), velocity(-4, 0)});
+    EXPECT_EQ(places(1, 5), (Places{{20, -12}, {16, -8}, {12, -4}, {8, 0}, {4, 0}}));
+}
+
+TEST_F(Solids, ClimbsAStaircaseOfRampsAtAnySpeed) {
+    // A map's slope tiles with solid tiles under them, to the left and to the right.
+    for (int i = 0; i < 8; ++i) {
+        for (const bool right : {true, false}) {
+            const double x = right ? 100 + 16 * i : -84 - 16 * i;
+            Boundary ramp = wall("hill", x, -16 * (i + 1), x + 16, -16 * i);
+            ramp.slope = right ? SlopeCorner::SE : SlopeCorner::SW;
+            boundary(ramp);
+            boundary(wall("hill", x, -16 * i, x + 16, 16));
+        }
+    }
+    boundary(wall("ground", -400, 0, 400, 16));
+    SpriteId id = 0;
+    for (const double speed : {1., 3., 5.5, 7., 13., -1., -3., -5.5, -7., -13.}) {
+        sprite(++id, 0, -32);
+        solid(id);
+        behave(id, {acceleration(0, 1), velocity(speed, 0)});
+        for (int i = 0; i < int(200 / std::abs(speed)); ++i) world.step();
+        const auto [x, y] = place(id);
+        const double foot = speed > 0 ? x + 32 : x, into_hill = speed > 0 ? foot - 100 : -68 - foot;
+        EXPECT_NEAR(y + 32, -std::clamp(into_hill, 0., 128.), 0.01) << "speed " << speed << " at " << x;
+        world.disable_sprite(0, id);
+    }
+}
+
+TEST_F(Solids, AShelfHoldsFromAboveAlone) {
+    sprite(1, 0, 60);
+    solid(1);
+    behave(1, {on_collision(), acceleration(0, 1)});
+    world.set_velocity(0, 1, 0, -8);
+    Boundary shelf = wall("shelf", -50, 80, 50, 84);
+    shelf.one_way = OneWayFace::TOP;
+    boundary(shelf);
+    EXPECT_THAT(ys(1, 15), ElementsAre(52, 45, 39, 34, 30, 27, 25, 24, 24, 25, 27, 30, 34, 39, 45));
+    EXPECT_THAT(records(), IsEmpty());
+    EXPECT_THAT(ys(1, 2), ElementsAre(48, 48));
+    EXPECT_THAT(records(), ElementsAre("1,-1,,shelf,TOP,0,7"));
+}
+
+TEST_F(Solids, RidesALift) {
+    sprite(2, 0, 32, "lift");
+    set(2, [](SpriteState& state) { state.one_way = OneWayFace::TOP; });
+    behave(2, {velocity(1, -2)}, "rise");
+    sprite(1);
+    solid(1, {"lift"});
+    behave(1, {acceleration(0, 1)}, "fall");
+    EXPECT_EQ(places(1, 4), (Places{{0, -2}, {1, -4}, {2, -6}, {3, -8}}));
+}
+
+TEST_F(Solids, AOneWaySlopeWithFaceEntryLetsThroughFromBeside) {
+    Boundary ramp = wall("ramp", 40, 0, 72, 32);
+    ramp.slope = SlopeCorner::SE;
+    ramp.one_way = OneWayFace::TOP;
+    for (const bool face_entry : {false, true}) {
+        ramp.face_entry = face_entry;
+        world.clear_boundaries(0);
+        boundary(ramp);
+        boundary(wall("ground", -200, 32, 200, 48));
+        sprite(1);
+        solid(1);
+        behave(1, {acceleration(0, 1), velocity(4, 0)});
+        steps(10);
+        EXPECT_EQ(place(1), face_entry ? std::pair(40., 0.) : std::pair(40., -32.));
+        world.disable_sprite(0, 1);
+    }
+}
+
+TEST_F(Solids, BoundariesHoldForTheirOwnersSpritesAndTheirRoomAndLayer) {
+    const auto stops = [&](Boundary boundary, ProgramSlot owner, ProgramSlot program, std::uint8_t layer,
+                           const char* room) {
+        world.add_boundaries(owner, {boundary});
+        sprite(1, 0, 0, "", program);
+        set(
+            1,
+            [&](SpriteState& state) {
+                state.solidity = Solidity::SOLID;
+                state.layer = layer;
+                state.room = room;
+            },
+            program);
+        behave(1, {velocity(50, 0)}, "run", program);
+        steps(3);
+        const bool stopped = place(1).first == 68;
+        world.disable_sprite(program, 1);
+        world.clear_boundaries(owner);
+        return stopped;
+    };
+    Boundary plain = wall("wall", 100, -50, 110, 50), layered = plain, red = plain, everywhere = plain;
+    layered.layer = 2;
+    red.room = "red";
+    everywhere.room = "_global";
+    EXPECT_TRUE(stops(plain, 0, 1, 0, ""));
+    EXPECT_TRUE(stops(plain, 1, 1, 0, ""));
+    EXPECT_FALSE(stops(plain, 1, 0, 0, ""));
+    EXPECT_FALSE(stops(plain, 1, 2, 0, ""));
+    EXPECT_TRUE(stops(layered, 0, 0, 2, ""));
+    EXPECT_FALSE(stops(layered, 0, 0, 1, ""));
+    EXPECT_TRUE(stops(red, 0, 0, 0, "red"));
+    EXPECT_FALSE(stops(red, 0, 0, 0, "blue"));
+    EXPECT_TRUE(stops(everywhere, 0, 0, 0, "blue"));
+}
+
+TEST_F(Solids, AnswersWhatASpriteTouches) {
+    boundary(wall("floor", -100, 42, 100, 60));
+    boundary(wall("wall", 32, -100, 60, 100));
+    sprite(1, 0, 10);
+    const auto touched = [&](const char* edge, std::optional<std::string_view> tag = {}) {
+        const auto touch = world.touching(1, edge, tag);
+        return touch ? touch->tag + " " + std::to_string(int(touch->snap.x)) + "," + std::to_string(int(touch->snap.y))
+                     : "";
+    };
+    EXPECT_EQ(touched("bottom"), "floor 0,10");
+    EXPECT_EQ(touched("Right"), "wall 0,10");
+    EXPECT_EQ(touched("left"), "");
+    EXPECT_EQ(touched("top"), "");
+    EXPECT_EQ(touched("side"), "");
+    EXPECT_EQ(touched("bottom", "wall"), "");
+    world.move_sprite(0, 1, -3, 14);  // four pixels into the floor
+    EXPECT_EQ(touched("bottom"), "floor -3,10");
+    EXPECT_EQ(touched("right"), "");
+
+    sprite(2, -40, 14, "box");
+    set(2, [](SpriteState& state) { state.solidity = Solidity::SOLID; });
+    EXPECT_EQ(touched("left"), "");
+    world.move_sprite(0, 2, -35, 14);
+    EXPECT_EQ(touched("left"), "box -3,14");
+}
+
+TEST_F(Solids, PairsAndBoxesAtThisMoment) {
+    world.set_image("HERO", {.width = 16, .height = 24});
+    world.enable_sprite(0, 3, {.image = "HERO", .x = 100, .y = 50});
+    set(3, [](SpriteState& state) {
+        state.scale_x = 2;
+        state.origin_x = 0.5;
+        state.origin_y = 1;
+        state.bbox = {0.25, 0, 0.75, 0.5};  // (92, 26) to (108, 38)
+    });
+    sprite(1, 60, 26, "a");  // its right edge lies on the left one
+    sprite(2, 107, 37, "b");
+    EXPECT_THAT(world.touching_pairs(), ElementsAre(std::pair(2u, 3u)));
+    EXPECT_TRUE(world.sprites_collide(3, 2));
+    EXPECT_FALSE(world.sprites_collide(3, 1));
+    EXPECT_EQ(world.first_colliding(3, "b"), 2u);
+    EXPECT_EQ(world.first_colliding(3, "a"), std::nullopt);
+    world.forget_image("HERO");  // a sprite still shows it
+    EXPECT_EQ(world.image_size("HERO"), std::pair(16u, 24u));
+    world.disable_sprite(0, 3);
+    EXPECT_EQ(world.image_size("HERO"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace vorex

@@ -1,0 +1,295 @@
+// Which things touch, what their collision handlers hear of it, and what programs can ask.
+#include <algorithm>
+
+#include "vorexcore/value/letters.h"
+#include "vorexcore/world/slopes.h"
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+namespace {
+
+bool overlap(const CollisionBox& a, const CollisionBox& b) {
+    return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
+}
+CollisionBox widened(const CollisionBox& box, double by = touching_within) {
+    return {box.x1 - by, box.y1 - by, box.x2 + by, box.y2 + by};
+}
+
+/// Something that a sprite touches.
+struct Found {
+    const WorldBoundary* boundary;
+    const Sprite* sprite;
+    Edge edge;
+};
+
+/// The side of the other thing that the box has passed the least.
+Edge met_edge(const CollisionBox& box, const CollisionBox& other) {
+    const double passed[] = {box.y2 - other.y1, other.y2 - box.y1, box.x2 - other.x1, other.x2 - box.x1};
+    return Edge(std::ranges::min_element(passed) - passed);
+}
+
+/// Calls `found` with each edge of a boundary that the box touches.
+template <class Visit>
+void touched_edges(const WorldBoundary& one, const CollisionBox& box, Visit found) {
+    const CollisionBox& other = one.box;
+    if (!overlap(box, other)) return;
+    if (one.boundary.enclosure) {
+        const bool crossed[] = {box.y1<other.y1, box.y2> other.y2, box.x1<other.x1, box.x2> other.x2};
+        for (const Edge side : {Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT})
+            if (crossed[std::size_t(side)]) found(side);
+        return;
+    }
+    if (!one.boundary.slope) return found(met_edge(box, other));
+    const SlopeCorner corner = *one.boundary.slope;
+    const double beyond = -gap_to_line(other, corner, box);
+    if (beyond <= 0) return;
+    // The line stands in for the two sides that aren't solid.
+    Edge met = Edge::SLOPE;
+    double least = beyond;
+    const double passed[] = {box.y2 - other.y1, other.y2 - box.y1, box.x2 - other.x1, other.x2 - box.x1};
+    for (const Edge side : {Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT})
+        if (at_solid_corner(corner, side) && passed[std::size_t(side)] < least) {
+            least = passed[std::size_t(side)];
+            met = side;
+        }
+    found(met);
+}
+
+std::vector<Found> touched_boundaries(SpriteWorld::World& world, const Sprite& sprite) {
+    std::vector<Found> all;
+    for (const Hold& hold : sprite.holds)
+        if (hold.boundary) all.push_back({hold.boundary, nullptr, hold.edge});
+    const std::size_t held = all.size();
+    const CollisionBox wide = widened(box_of(sprite));
+    world.boundary_grid.near(wide, [&](const WorldBoundary& one) {
+        if (one.boundary.one_way || !world.holds_for(one, sprite)) return;
+        if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.boundary == &one; })) return;
+        touched_edges(one, wide, [&](Edge edge) { all.push_back({&one, nullptr, edge}); });
+    });
+    std::ranges::stable_sort(all, {}, [](const Found& found) { return found.boundary->number; });
+    return all;
+}
+
+std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& sprite) {
+    std::vector<Found> all;
+    for (const Hold& hold : sprite.holds)
+        if (const Sprite* other = hold.sprite ? world.find(*hold.sprite) : nullptr)
+            all.push_back({nullptr, other, hold.edge});
+    const std::size_t held = all.size();
+    const CollisionBox box = box_of(sprite), wide = widened(box);
+    const auto lists = [](const Sprite& one, const Sprite& other) {
+        return !other.state.tag.empty() && std::ranges::count(one.state.solid_tags, other.state.tag);
+    };
+    world.grid.near(wide, [&](const Sprite& other) {
+        if (&other == &sprite || other.state.one_way != OneWayFace::NONE) return;
+        const CollisionBox there = box_of(other);
+        if (!overlap(wide, there) || !rooms_fit(sprite.state.room, other.state.room)) return;
+        if (!overlap(box, there) && !lists(sprite, other) && !lists(other, sprite)) return;
+        if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.sprite == &other; })) return;
+        all.push_back({nullptr, &other, met_edge(wide, there)});
+    });
+    std::ranges::stable_sort(all, {}, [](const Found& found) { return found.sprite->id; });
+    return all;
+}
+
+Contact contact_with(const Sprite& sprite, const Found& found) {
+    if (found.sprite) return {found.sprite->id, {}, {}};
+    const bool solid = found.boundary->boundary.solid && sprite.state.solidity == Solidity::SOLID;
+    return {{}, found.boundary->boundary.tag, solid ? std::optional(found.edge) : std::nullopt};
+}
+
+bool among(const std::vector<Contact>& contacts, const Contact& one) {
+    return std::ranges::any_of(contacts, [&](const Contact& other) { return other.same(one); });
+}
+
+Edge opposite(Edge edge) {
+    constexpr Edge others[] = {Edge::BOTTOM, Edge::TOP, Edge::RIGHT, Edge::LEFT, Edge::SLOPE};
+    return others[std::size_t(edge)];
+}
+
+}  // namespace
+
+std::string_view edge_name(Edge edge) {
+    constexpr std::string_view names[] = {"TOP", "BOTTOM", "LEFT", "RIGHT", "SLOPE"};
+    return names[std::size_t(edge)];
+}
+
+void SpriteWorld::World::find_contacts(Sprite& sprite) {
+    std::vector<Contact> now;
+    for (const auto& all : {touched_boundaries(*this, sprite), touched_sprites(*this, sprite)})
+        for (const Found& found : all) {
+            Contact contact = contact_with(sprite, found);
+            if (among(now, contact)) continue;
+            if (!among(sprite.contacts, contact)) {
+                CollisionRecord record{.index_a = sprite.id,
+                                       .tag_a = sprite.state.tag,
+                                       .edge = found.edge,
+                                       .impact_vx = sprite.impact.x,
+                                       .impact_vy = sprite.impact.y};
+                if (found.sprite) record.index_b = found.sprite->id;
+                record.tag_b = found.sprite ? found.sprite->state.tag : found.boundary->boundary.tag;
+                begun.push_back({&sprite, std::move(record)});
+            }
+            now.push_back(std::move(contact));
+        }
+    sprite.contacts = std::move(now);
+}
+
+void SpriteWorld::World::find_contacts() {
+    if (handlers.empty()) return;
+    std::vector<Sprite*> concerned;
+    for (Sprite* sprite : awake)
+        if (sprite && sprite->handles) concerned.push_back(sprite);
+    // Sleepers meet only what is awake, or was when they met it.
+    const std::size_t sleepers = handlers.size() - concerned.size();
+    const auto met = [this](const Contact& contact) {
+        const Sprite* other = contact.other ? find(*contact.other) : nullptr;
+        return contact.other && (!other || other->awake);
+    };
+    if (sleepers) {
+        const bool few = sleepers < awake.size();
+        for (Sprite* sprite : handlers)
+            if (!sprite->awake && (few || std::ranges::any_of(sprite->contacts, met))) concerned.push_back(sprite);
+        if (!few)
+            for (const Sprite* sprite : awake)
+                if (sprite)
+                    grid.near(widened(box_of(*sprite)), [&](Sprite& other) {
+                        if (other.handles && !other.awake) concerned.push_back(&other);
+                    });
+    }
+    std::ranges::sort(concerned, {}, &Sprite::id);
+    concerned.erase(std::unique(concerned.begin(), concerned.end()), concerned.end());
+    for (Sprite* sprite : concerned) find_contacts(*sprite);
+
+    for (const CollisionPhase phase : {CollisionPhase::On, CollisionPhase::After})
+        for (const Begun& one : begun) {
+            std::vector<std::string> called;
+            for (const Attachment& attachment : one.sprite->attachments)
+                for (const RunningCommand& command : attachment.commands)
+                    if (auto* collision = std::get_if<run::Collision>(&command.command);
+                        collision && collision->phase == phase)
+                        called.push_back(collision->handler);
+            if (called.empty()) continue;
+            auto& waiting = data(one.sprite->state.owner).waiting.collisions;
+            waiting.push_back(one.record);
+            waiting.back().handlers = std::move(called);
+        }
+    begun.clear();
+}
+
+// ---- asking ----
+
+bool SpriteWorld::sprites_collide(SpriteId a, SpriteId b) const {
+    const std::scoped_lock held(lock);
+    const Sprite *first = world->find(a), *second = world->find(b);
+    return first && second && overlap(box_of(*first), box_of(*second));
+}
+
+std::optional<SpriteId> SpriteWorld::first_colliding(SpriteId id, std::string_view tag) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    if (!sprite) return {};
+    const CollisionBox box = box_of(*sprite);
+    std::optional<SpriteId> first;
+    world->grid.near(box, [&](const Sprite& other) {
+        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, box_of(other)))
+            first = other.id;
+    });
+    return first;
+}
+
+std::vector<std::pair<SpriteId, SpriteId>> SpriteWorld::touching_pairs() const {
+    std::vector<std::pair<SpriteId, SpriteId>> pairs;
+    const std::scoped_lock held(lock);
+    for (const auto& [id, sprite] : world->sprites) {
+        const CollisionBox box = box_of(sprite);
+        world->grid.near(box, [&](const Sprite& other) {
+            if (other.id > id && overlap(box, box_of(other))) pairs.emplace_back(id, other.id);
+        });
+    }
+    std::ranges::sort(pairs);
+    return pairs;
+}
+
+std::vector<SpriteWorld::Collision> SpriteWorld::collisions_snapshot() const {
+    std::vector<Collision> all;
+    for (const auto& [a, b] : touching_pairs()) all.push_back({a, b, {}, {}});
+    const std::scoped_lock held(lock);
+    for (const SpriteId id : world->sorted_ids()) {
+        const Sprite& sprite = *world->find(id);
+        std::vector<Contact> contacts;
+        for (const Found& found : touched_boundaries(*world, sprite))
+            if (Contact contact = contact_with(sprite, found); !among(contacts, contact)) {
+                all.push_back({id, -1, contact.tag, std::string(edge_name(found.edge))});
+                contacts.push_back(std::move(contact));
+            }
+    }
+    return all;
+}
+
+std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string_view edge_text,
+                                                        std::optional<std::string_view> tag) const {
+    const std::string name = upper_case(edge_text);
+    Edge own = Edge::TOP;
+    while (own != Edge::SLOPE && edge_name(own) != name) own = Edge(std::size_t(own) + 1);
+    if (own == Edge::SLOPE) return {};
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    if (!sprite) return {};
+
+    const CollisionBox box = box_of(*sprite);
+    CollisionBox reach = box;  // only that side is widened: a thing round the corner doesn't count
+    (own == Edge::TOP      ? reach.y1
+     : own == Edge::BOTTOM ? reach.y2
+     : own == Edge::LEFT   ? reach.x1
+                           : reach.x2) += own == Edge::TOP || own == Edge::LEFT ? -touching_within : touching_within;
+    const auto against = [&](const std::string& tag_there, double side) {
+        const Transform at = transform(*sprite);
+        const Place origin = sprite->origin();
+        Place snap{at.x - origin.x * sprite->frame_size.x * sprite->state.scale_x,
+                   at.y - origin.y * sprite->frame_size.y * sprite->state.scale_y};
+        if (own == Edge::TOP || own == Edge::BOTTOM)
+            snap.y += side - (own == Edge::TOP ? box.y1 : box.y2);
+        else
+            snap.x += side - (own == Edge::LEFT ? box.x1 : box.x2);
+        return Touch{tag_there, snap};
+    };
+    const auto side_of = [](const CollisionBox& of, Edge side) {
+        return side == Edge::TOP ? of.y1 : side == Edge::BOTTOM ? of.y2 : side == Edge::LEFT ? of.x1 : of.x2;
+    };
+
+    const WorldBoundary* nearest = nullptr;
+    double side = 0;
+    world->boundary_grid.near(reach, [&](const WorldBoundary& one) {
+        if (!one.boundary.solid || (tag && one.boundary.tag != *tag) || (nearest && nearest->number < one.number) ||
+            !world->holds_for(one, *sprite))
+            return;
+        const auto& [boundary, there, program, number, seen, cells] = one;
+        const bool upright = own == Edge::TOP || own == Edge::BOTTOM;
+        const Edge wanted = boundary.enclosure ? own : opposite(own);
+        touched_edges(one, reach, [&](Edge met) {
+            const bool line = met == Edge::SLOPE && upright && is_floor(*boundary.slope) == (own == Edge::BOTTOM);
+            if (!line && (met != wanted || (boundary.one_way && Edge(*boundary.one_way) != met))) return;
+            nearest = &one;
+            side = line ? line_at(there, *boundary.slope, box) : side_of(there, met);
+        });
+    });
+    if (nearest) return against(nearest->boundary.tag, side);
+
+    const Sprite* other = nullptr;
+    world->grid.near(reach, [&](const Sprite& one) {
+        const SpriteState& state = one.state;
+        const bool listed = !state.tag.empty() && std::ranges::count(sprite->state.solid_tags, state.tag);
+        if (&one == sprite || (tag && state.tag != *tag) || (other && other->id < one.id) ||
+            state.solidity == Solidity::GHOST || !(listed || state.solidity == Solidity::SOLID) ||
+            !rooms_fit(sprite->state.room, state.room))
+            return;
+        const CollisionBox there = box_of(one);
+        if (!overlap(reach, there) || met_edge(reach, there) != opposite(own)) return;
+        if (state.one_way == OneWayFace::NONE || Edge(state.one_way) == opposite(own)) other = &one;
+    });
+    if (!other) return {};
+    return against(other->state.tag, side_of(box_of(*other), opposite(own)));
+}
+
+}  // namespace vorex

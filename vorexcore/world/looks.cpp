@@ -1,0 +1,189 @@
+// What behaviours do to a sprite's look: tweens, flips, blinking, frames, and what they show in place of its own.
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+double run::Tween::at(double tick) const {
+    if (!(duration > 0)) return to;
+    if (loop) tick = std::fmod(tick - 1, duration) + 1;
+    return tick >= duration ? to : from + (to - from) * tick / duration;
+}
+
+bool RunningCommand::rests() const {
+    if (auto* steady = std::get_if<run::Velocity>(&command)) return !steady->v.x && !steady->v.y && !steady->v.z;
+    // The last value of a shader's parameter is shown for one step before the shader goes.
+    if (auto* shader = std::get_if<record::Box<run::Shader>>(&command))
+        return (*shader)->tween ? over && tick > (*shader)->tween->duration : tick > 0;
+    if (std::holds_alternative<run::Image>(command) || std::holds_alternative<run::Origin>(command)) return tick > 0;
+    return over || std::holds_alternative<run::Collision>(command) || std::holds_alternative<run::Bounce>(command) ||
+           std::holds_alternative<run::Friction>(command);
+}
+
+namespace {
+
+struct Looks {
+    SpriteWorld::World& world;
+    Sprite& sprite;
+    SpriteState& state = sprite.state;
+    RunningCommand* command = nullptr;
+    const Attachment* attachment = nullptr;
+
+    void set(double& value, double to) {
+        if (value == to) return;
+        value = to;
+        sprite.look_changed = true;
+    }
+
+    void operator()(run::Alpha& alpha) { finish(alpha.tween, state.alpha); }
+    void operator()(run::Elevate& elevate) { finish(elevate.tween, state.elevation); }
+    void operator()(record::Box<run::Scale>& scale) {
+        finish(scale->x, state.scale_x);
+        finish(scale->y, state.scale_y);
+    }
+    void finish(const run::Tween& tween, double& value) {
+        set(value, tween.at(command->tick));
+        command->over = tween.ends_at(command->tick);
+    }
+    void operator()(record::Box<run::Rotate>& rotate) {
+        run::Tween& tween = rotate->tween;
+        const bool first = command->tick == 1;
+        if (first && rotate->turns) tween.from = state.rotation;
+        if (first && rotate->origin) {
+            state.rotate_origin = *rotate->origin;
+            sprite.look_changed = true;
+        }
+        if (rotate->turns) {
+            const double part = tween.duration > 0 ? command->tick / tween.duration : 1;
+            set(state.rotation, tween.from + tween.to * (tween.loop && tween.duration > 0 ? part : std::min(part, 1.)));
+        } else {
+            set(state.rotation, tween.at(command->tick));
+        }
+        command->over = tween.ends_at(command->tick);
+    }
+    void operator()(run::Flip& flip) {
+        bool& flipped = flip.vertical ? state.flip_y : state.flip_x;
+        sprite.look_changed = sprite.look_changed || flipped != flip.on;
+        flipped = flip.on;
+        command->over = true;
+    }
+
+    void operator()(record::Box<run::Animate>& box) {
+        run::Animate& animate = *box;
+        const std::size_t count = animate.frames.size();
+        const std::int64_t due = frames_due(animate);
+        if (animate.noloop && due >= std::int64_t(count)) command->over = true;
+        const std::int64_t last = animate.noloop ? std::min(due, std::int64_t(count) - 1) : due;
+        // However far it jumps, each frame comes up once a step.
+        for (std::int64_t at = std::max(animate.shown + 1, last - std::int64_t(count) + 1); at <= last; ++at)
+            for (const std::int32_t event : animate.events_on)
+                if (const std::uint32_t frame = animate.frames[at % count]; std::int64_t(frame) == event)
+                    world.data(state.owner).waiting.frames.push_back({attachment->name, sprite.id, frame});
+        animate.shown = std::max(animate.shown, last);
+        const std::uint32_t frame = animate.frames[last % count];
+        if (state.image != animate.image) {
+            state.image = animate.image;
+            world.know_frame_size(sprite);
+            sprite.look_changed = true;
+        }
+        if (state.frame != frame) {
+            state.frame = frame;
+            sprite.look_changed = true;
+        }
+    }
+    /// How many frames lie before the one that is due.
+    std::int64_t frames_due(const run::Animate& animate) const {
+        constexpr double most = 1e15;
+        const double ticks = command->tick - 1;
+        if (animate.durations_ms.empty())
+            return std::int64_t(std::clamp(std::floor(ticks * animate.framerate / world.rate), 0., most));
+        double round = 0;
+        for (const std::uint32_t duration : animate.durations_ms) round += duration;
+        if (round == 0) return 0;
+        const double passed = ticks * 1000 / world.rate, rounds = std::floor(passed / round);
+        double left = passed - rounds * round;
+        std::size_t frame = 0;
+        while (frame + 1 < animate.durations_ms.size() && left >= animate.durations_ms[frame])
+            left -= animate.durations_ms[frame++];
+        return std::int64_t(rounds) * std::int64_t(animate.frames.size()) + std::int64_t(frame);
+    }
+
+    void operator()(record::Box<run::Shader>& shader) {
+        if (shader->tween) command->over = shader->tween->ends_at(command->tick);
+    }
+    void operator()(auto&) {}
+};
+
+}  // namespace
+
+void SpriteWorld::World::run_looks(Sprite& sprite) {
+    Looks looks{*this, sprite};
+    for (Attachment& attachment : sprite.attachments) {
+        looks.attachment = &attachment;
+        for (RunningCommand& command : attachment.commands) {
+            ++command.tick;
+            if (command.over) continue;
+            looks.command = &command;
+            std::visit(looks, command.command);
+        }
+    }
+    cover(sprite);
+}
+
+void SpriteWorld::World::cover(Sprite& sprite) {
+    Cover now;
+    bool covers = false;
+    for (const Attachment& attachment : sprite.attachments)
+        for (const RunningCommand& command : attachment.commands) {
+            if (!command.tick) continue;
+            bool found = true;
+            if (auto* image = std::get_if<run::Image>(&command.command)) {
+                now.image = image->image;
+                now.frame = image->frame;
+            } else if (auto* origin = std::get_if<run::Origin>(&command.command)) {
+                now.origin = origin->at;
+            } else if (auto* blink = std::get_if<run::Blink>(&command.command)) {
+                const double run = std::floor(blink->rate);
+                now.blinked_out = run >= 1 && std::fmod(std::floor((command.tick - 1) / run), 2) == 1;
+            } else if (auto* shader = std::get_if<record::Box<run::Shader>>(&command.command)) {
+                if (!command.rests() || !(*shader)->tween) now.shader = (*shader)->command;
+            } else if (auto* animate = std::get_if<record::Box<run::Animate>>(&command.command);
+                       animate && !(*animate)->boxes.empty()) {
+                const auto& boxes = (*animate)->boxes;
+                now.bbox = boxes[std::size_t(std::max<std::int64_t>((*animate)->shown, 0)) % boxes.size()];
+            } else {
+                found = false;
+            }
+            covers = covers || found;
+        }
+    if (!covers && !sprite.cover) return;
+    const auto look = [](const Sprite& of) {
+        const Place origin = of.origin();
+        return std::tuple(of.image(), of.frame(), origin.x, origin.y, of.cover && of.cover->blinked_out);
+    };
+    const auto before = look(sprite);
+    sprite.cover = covers ? std::make_unique<Cover>(std::move(now)) : nullptr;
+    sprite.look_changed = sprite.look_changed || look(sprite) != before;
+    know_frame_size(sprite);
+}
+
+GfxSpriteUpdate SpriteWorld::World::display(const Sprite& sprite) const {
+    const SpriteState& state = sprite.state;
+    const Transform at = transform(sprite);
+    const Place origin = sprite.origin();
+    GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
+    update.alpha = float(state.alpha);
+    update.scale = Point2F{float(state.scale_x), float(state.scale_y)};
+    update.rotation = float(at.angle);
+    update.rotate_origin = Point2F{float(state.rotate_origin.x), float(state.rotate_origin.y)};
+    update.flip_x = state.flip_x;
+    update.flip_y = state.flip_y;
+    update.visible = state.visible && !(sprite.cover && sprite.cover->blinked_out);
+    update.frame = sprite.frame();
+    update.texture = sprite.image();
+    update.origin = Point2F{float(origin.x), float(origin.y)};
+    update.layer = state.layer;
+    update.elevation = float(state.elevation);
+    return update;
+}
+
+}  // namespace vorex

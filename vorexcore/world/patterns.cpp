@@ -1,0 +1,416 @@
+#include "vorexcore/world/patterns.h"
+
+#include "vorexcore/value/letters.h"
+#include "vorexcore/world/turn.h"
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+// ---- definitions ----
+
+std::optional<std::string> SpriteWorld::pattern_define(ProgramSlot program, std::string name,
+                                                       std::span<const std::string> includes,
+                                                       std::vector<PatternRunStep> steps, bool loop) {
+    auto pattern = std::make_shared<PatternDefinition>();
+    const std::string key = upper_case(name);
+    pattern->name = std::move(name);
+    pattern->loop = loop;
+    const std::scoped_lock held(lock);
+    auto& patterns = world->data(program).patterns;
+    for (const std::string& include : includes) {
+        const auto found = patterns.find(upper_case(include));
+        if (found == patterns.end()) return include;
+        pattern->steps.insert(pattern->steps.end(), found->second->steps.begin(), found->second->steps.end());
+    }
+    pattern->steps.insert(pattern->steps.end(), std::make_move_iterator(steps.begin()),
+                          std::make_move_iterator(steps.end()));
+    patterns.insert_or_assign(key, std::move(pattern));
+    return {};
+}
+
+PatternPointer SpriteWorld::pattern_lookup(ProgramSlot program, std::string_view name) const {
+    const std::string key = upper_case(name);
+    const std::scoped_lock held(lock);
+    const auto& patterns = world->data(program).patterns;
+    const auto found = patterns.find(key);
+    return found == patterns.end() ? nullptr : found->second;
+}
+
+std::vector<std::string> SpriteWorld::pattern_names(ProgramSlot program) const {
+    const std::scoped_lock held(lock);
+    std::vector<std::string> names;
+    for (const auto& [key, pattern] : world->data(program).patterns) names.push_back(pattern->name);
+    std::ranges::sort(names);
+    return names;
+}
+
+// ---- runs ----
+
+void SpriteWorld::World::start_run(Sprite& sprite, PatternPointer pattern, BehaviorParams params) {
+    end_run(sprite);
+    sprite.pattern = std::make_shared<PatternRun>(PatternRun{std::move(pattern), std::move(params), sprite.id, tick});
+    data(sprite.state.owner).runs[sprite.id] = sprite.pattern;
+}
+
+bool SpriteWorld::World::end_run(Sprite& sprite) {
+    if (!sprite.pattern) return false;
+    if (!sprite.pattern->behavior.empty()) detach(sprite, std::string(sprite.pattern->behavior));
+    data(sprite.state.owner).runs.erase(sprite.id);
+    sprite.pattern.reset();
+    return true;
+}
+
+bool SpriteWorld::set_pattern(ProgramSlot program, SpriteId id, std::string_view name, BehaviorParams params) {
+    PatternPointer pattern = pattern_lookup(program, name);
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (!sprite || !pattern) return false;
+    world->start_run(*sprite, std::move(pattern), std::move(params));
+    return true;
+}
+
+bool SpriteWorld::remove_pattern(ProgramSlot program, SpriteId id) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    return sprite && world->end_run(*sprite);
+}
+
+std::optional<std::string> SpriteWorld::sprite_pattern(SpriteId id) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    return sprite && sprite->pattern ? std::optional(sprite->pattern->pattern->name) : std::nullopt;
+}
+
+// ---- a run's part of the turn ----
+
+/// Takes one run on until a step needs time. Game code is only asked while the lock is free, and may end the run.
+class SpriteWorld::PatternRunner {
+public:
+    PatternRunner(SpriteWorld& world, ProgramSlot program, ProgramTurn& turn, std::shared_ptr<PatternRun> run)
+        : owner(world), program(program), turn(turn), run(std::move(run)), steps(this->run->pattern->steps) {}
+
+    void go_on() {
+        if (with([&](Sprite&) { return now() <= run->set_at; }).value_or(true)) return;
+        if (run->under_way) {
+            if (!std::visit([this](auto& step) { return is_over(step); }, steps[run->step].step)) return;
+            finish_step();
+        }
+        // No step comes up twice in one turn, so that a loop of commands alone takes a tick a round.
+        for (std::size_t begun = 0; begun < steps.size() && !turn.stopped(); ++begun) {
+            if (run->step == steps.size()) {
+                if (!run->pattern->loop) break;
+                run->step = 0;
+            }
+            const auto begins = [this](auto& step) { return begin(step) && !is_over(step); };
+            if (std::visit(begins, steps[run->step].step)) {
+                run->under_way = true;
+                return;
+            }
+            if (!with([](Sprite&) { return true; })) return;  // it has ended itself
+            finish_step();
+        }
+        if (run->step == steps.size() && !run->pattern->loop)
+            with([&](Sprite& sprite) { return owner.world->end_run(sprite); });
+    }
+
+private:
+    std::uint64_t now() const { return owner.world->tick; }
+
+    /// With the lock held; nothing happens when the run has ended meanwhile.
+    template <class Act>
+    auto with(Act act) -> std::optional<std::invoke_result_t<Act, Sprite&>> {
+        const std::scoped_lock held(owner.lock);
+        Sprite* sprite = owner.world->find(run->sprite);
+        if (!sprite || sprite->pattern != run) return {};
+        return act(*sprite);
+    }
+    void finish_step() {
+        with([&](Sprite& sprite) {
+            if (!run->behavior.empty()) owner.world->detach(sprite, run->behavior);
+            run->behavior.clear();
+            run->under_way = false;
+            ++run->step;
+            return true;
+        });
+    }
+
+    std::string ask(const StepText& value) {
+        auto* text = std::get_if<std::string>(&value);
+        return text ? *text : turn.text(*std::get<DeferredPointer>(value), run->sprite);
+    }
+    std::optional<double> ask(const StepNumber& value) {
+        auto* number = std::get_if<double>(&value);
+        return number ? std::optional(*number) : turn.number(*std::get<DeferredPointer>(value), run->sprite);
+    }
+    bool ask(const StepCondition& value) {
+        auto* truth = std::get_if<bool>(&value);
+        return truth ? *truth : turn.condition(*std::get<DeferredPointer>(value), run->sprite);
+    }
+    /// Whole ticks; 0 when the value is no number.
+    std::uint64_t ticks(const StepNumber& value) { return std::uint64_t(std::clamp(ask(value).value_or(0), 0., 1e15)); }
+
+    // ---- behaviours ----
+
+    bool begin(const PatternRunStep::Behavior& step) {
+        const std::uint64_t duration = step.duration ? ticks(*step.duration) : 0;
+        if ((step.duration && !duration) || (step.when && !ask(*step.when))) return false;
+        const std::string name = ask(step.name), key = upper_case(name);
+        std::optional<BehaviorRefusal> refusal;
+        const auto attached = with([&](Sprite& sprite) {
+            const BehaviorPointer behavior = owner.world->behavior(program, key);
+            BehaviorParams declared = run->params;
+            std::erase_if(declared, [&](auto& one) { return !behavior || !behavior->defaults.contains(one.first); });
+            refusal = owner.world->refusal(&sprite, behavior.get(), declared);
+            if (refusal) return false;
+            run->until = now() + duration;
+            run->behavior = key;
+            owner.world->attach(sprite, name, behavior, declared, duration ? std::optional(run->until) : std::nullopt);
+            return true;
+        });
+        if (refusal) turn.report_behavior(name, *refusal, run->sprite);
+        return attached.value_or(false);
+    }
+    bool is_over(const PatternRunStep::Behavior& step) {
+        const auto ended = with([&](Sprite& sprite) {
+            if (step.duration) return now() >= run->until;
+            if (step.when) return false;
+            const auto mine = std::ranges::find(sprite.attachments, run->behavior, &Attachment::key);
+            return mine == sprite.attachments.end() || mine->done();
+        });
+        return ended.value_or(false) || (ended && run->under_way && step.when && !ask(*step.when));
+    }
+
+    // ---- waiting ----
+
+    bool begin(const PatternRunStep::WaitFor& step) {
+        run->event = ask(step.event);
+        run->fired_before = turn.times_fired(run->event);
+        const std::uint64_t timeout = step.timeout ? ticks(*step.timeout) : 0;
+        return with([&](Sprite&) { return run->until = now() + timeout, true; }).value_or(false);
+    }
+    bool is_over(const PatternRunStep::WaitFor& step) {
+        return turn.times_fired(run->event) != run->fired_before ||
+               with([&](Sprite&) { return step.timeout && now() >= run->until; }).value_or(false);
+    }
+
+    // ---- commands ----
+
+    bool begin(const PatternRunStep::Command& step) {
+        using Command = PatternRunStep::Command;
+        if (step.when && !ask(*step.when)) return false;
+        const SpriteId id = run->sprite;
+        switch (step.kind) {
+            case Command::SHOW:
+                change([](SpriteState& sprite) { sprite.visible = true; });
+                send(GfxCommand::ShowSprite{id});
+                return false;
+            case Command::HIDE:
+                change([](SpriteState& sprite) { sprite.visible = false; });
+                send(GfxCommand::HideSprite{id});
+                return false;
+            case Command::SOLID:
+            case Command::GHOST:
+                change([&](SpriteState& sprite) {
+                    sprite.solidity = step.kind == Command::SOLID ? Solidity::SOLID : Solidity::GHOST;
+                    if (step.kind == Command::GHOST) sprite.solid_tags.clear();
+                });
+                if (const auto whole = owner.set_sprite_record(id)) send(*whole);
+                return false;
+            case Command::RETAG: {
+                const std::string tag = ask(step.text);
+                change([&](SpriteState& sprite) { sprite.tag = tag; });
+                return false;
+            }
+            case Command::DISABLE: {
+                const auto audience = owner.sprite_audience(id);
+                if (audience && owner.disable_sprite(program, id)) turn.send(GfxCommand::DisableSprite{id}, *audience);
+                return false;
+            }
+            case Command::EVENT: turn.fire_event(ask(step.text), id, {}, step.sync); return false;
+            case Command::GOTO_PATTERN: {
+                const std::string name = ask(step.text);
+                const PatternPointer next = owner.pattern_lookup(program, name);
+                if (!next) return turn.report_unknown_pattern(name), false;
+                with([&](Sprite& sprite) {
+                    return owner.world->start_run(sprite, next, BehaviorParams(run->params)), true;
+                });
+                return false;
+            }
+            case Command::FADE: {
+                run->fade = step.speed ? ask(*step.speed).value_or(0.05) : 0.05;
+                return with([&](Sprite&) { return run->until = now() - 1, run->fade > 0; }).value_or(false);
+            }
+        }
+        return false;
+    }
+    /// Only FADE takes time.
+    bool is_over(const PatternRunStep::Command&) {
+        double alpha = 0;
+        with([&](Sprite& sprite) {
+            const double faded = run->fade * double(now() - run->until);
+            run->until = now();
+            alpha = sprite.state.alpha = std::max(0., sprite.state.alpha - faded);
+            return true;
+        });
+        send(GfxCommand::SetSpriteAlpha{run->sprite, float(alpha)});
+        return alpha <= 0;
+    }
+
+    template <class Edit>
+    void change(Edit edit) {
+        owner.change_sprite(program, run->sprite, edit);
+    }
+    void send(GfxCommand command) {
+        if (const auto audience = owner.sprite_audience(run->sprite)) turn.send(std::move(command), *audience);
+    }
+
+    SpriteWorld& owner;
+    const ProgramSlot program;
+    ProgramTurn& turn;
+    const std::shared_ptr<PatternRun> run;
+    const std::vector<PatternRunStep>& steps;
+};
+
+TurnRecords SpriteWorld::take_records(ProgramSlot program) {
+    const std::scoped_lock held(lock);
+    return std::exchange(world->data(program).waiting, {});
+}
+
+void SpriteWorld::take_turn(ProgramSlot program, ProgramTurn& turn) {
+    turn.fire_queued_events();
+    const TurnRecords records = take_records(program);
+    for (const FrameEvent& event : records.frames) {
+        if (turn.stopped()) return;
+        turn.fire_event(event.name, event.sprite, event.frame, false);
+    }
+    if (!records.collisions.empty() && !turn.stopped()) turn.run_collision_handlers(records.collisions);
+    std::vector<std::shared_ptr<PatternRun>> runs;
+    {
+        const std::scoped_lock held(lock);
+        for (const auto& [sprite, run] : world->data(program).runs) runs.push_back(run);
+    }
+    for (auto& run : runs) {
+        if (turn.stopped()) return;
+        PatternRunner(*this, program, turn, std::move(run)).go_on();
+    }
+    if (!turn.stopped()) turn.run_render_callbacks();
+}
+
+// ---- files ----
+
+std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps,
+                                      const std::function<DeferredPointer(const saved::Expr&)>& defer) {
+    using saved::Expr;
+    const auto text = [&](const Expr& from) -> StepText {
+        if (auto* constant = from.value.get_if<Expr::String>()) return constant->value;
+        return defer(from);
+    };
+    const auto number = [&](const Expr& from) -> StepNumber {
+        if (auto* constant = from.value.get_if<Expr::Number>()) return constant->value;
+        return defer(from);
+    };
+    const auto condition = [&](const Expr& from) -> StepCondition {
+        if (auto* constant = from.value.get_if<Expr::Number>()) return constant->value != 0;
+        return defer(from);
+    };
+    const auto command = [&](const PatternCommand& from) {
+        using Command = PatternRunStep::Command;
+        Command made{.kind = Command::Kind(from.value.index())};
+        if (auto* fade = from.value.get_if<PatternCommand::Fade>(); fade && fade->speed)
+            made.speed = number(*fade->speed);
+        if (auto* retag = from.value.get_if<PatternCommand::Retag>()) made.text = text(retag->tag);
+        if (auto* next = from.value.get_if<PatternCommand::GotoPattern>()) made.text = text(next->name);
+        if (auto* event = from.value.get_if<PatternCommand::Event>()) {
+            made.text = text(event->name);
+            made.sync = event->sync;
+        }
+        return made;
+    };
+
+    std::vector<PatternRunStep> made;
+    for (const PatternStep& step : steps) {
+        if (auto* behavior = step.value.get_if<PatternStep::Behavior>()) {
+            PatternRunStep::Behavior runs{.name = text(behavior->name)};
+            const auto& mode = behavior->mode.value;
+            if (auto* duration = mode.get_if<StepMode::Duration>()) runs.duration = number(duration->value);
+            if (auto* when = mode.get_if<StepMode::When>()) runs.when = condition(when->value);
+            if (auto* both = mode.get_if<StepMode::DurationWhen>()) {
+                runs.duration = number(both->duration);
+                runs.when = condition(both->condition);
+            }
+            made.push_back({std::move(runs)});
+        } else if (auto* given = step.value.get_if<PatternStep::Command>()) {
+            auto runs = command(given->cmd);
+            if (given->when_condition) runs.when = condition(*given->when_condition);
+            made.push_back({std::move(runs)});
+        } else if (auto* wait = step.value.get_if<PatternStep::WaitFor>()) {
+            PatternRunStep::WaitFor runs{.event = text(wait->event)};
+            if (wait->timeout_ticks) runs.timeout = number(*wait->timeout_ticks);
+            made.push_back({std::move(runs)});
+        }
+    }
+    return made;
+}
+
+namespace {
+
+/// Writes values back as expressions, as long as all of them can be.
+struct Saver {
+    bool failed = false;
+
+    saved::Expr deferred(const DeferredPointer& value) {
+        auto expression = value->saved();
+        failed = failed || !expression;
+        return std::move(expression).value_or(saved::Expr());
+    }
+    saved::Expr text(const StepText& value) {
+        if (auto* constant = std::get_if<std::string>(&value)) return saved::Expr::String{*constant};
+        return deferred(std::get<DeferredPointer>(value));
+    }
+    saved::Expr number(const StepNumber& value) {
+        if (auto* constant = std::get_if<double>(&value)) return saved::Expr::Number{*constant};
+        return deferred(std::get<DeferredPointer>(value));
+    }
+    saved::Expr condition(const StepCondition& value) {
+        if (auto* constant = std::get_if<bool>(&value)) return saved::Expr::Number{*constant ? 1. : 0.};
+        return deferred(std::get<DeferredPointer>(value));
+    }
+
+    PatternStep operator()(const PatternRunStep::Behavior& step) {
+        StepMode mode = StepMode::Completion{};
+        if (step.duration && step.when)
+            mode = StepMode::DurationWhen{number(*step.duration), condition(*step.when)};
+        else if (step.duration)
+            mode = StepMode::Duration{number(*step.duration)};
+        else if (step.when)
+            mode = StepMode::When{condition(*step.when)};
+        return PatternStep::Behavior{text(step.name), std::move(mode)};
+    }
+    PatternStep operator()(const PatternRunStep::Command& step) {
+        using Command = PatternRunStep::Command;
+        PatternStep::Command made;
+        made.cmd.value.emplace(step.kind);
+        if (step.kind == Command::FADE && step.speed) made.cmd = PatternCommand::Fade{number(*step.speed)};
+        if (step.kind == Command::RETAG) made.cmd = PatternCommand::Retag{text(step.text)};
+        if (step.kind == Command::GOTO_PATTERN) made.cmd = PatternCommand::GotoPattern{text(step.text)};
+        if (step.kind == Command::EVENT) made.cmd = PatternCommand::Event{text(step.text), step.sync};
+        if (step.when) made.when_condition = condition(*step.when);
+        return made;
+    }
+    PatternStep operator()(const PatternRunStep::WaitFor& step) {
+        PatternStep::WaitFor made{text(step.event), {}};
+        if (step.timeout) made.timeout_ticks = number(*step.timeout);
+        return made;
+    }
+};
+
+}  // namespace
+
+std::optional<SavedPattern> saved_pattern(const PatternDefinition& pattern) {
+    SavedPattern saved{.is_loop = pattern.loop};
+    Saver saver;
+    for (const PatternRunStep& step : pattern.steps) saved.steps.push_back(std::visit(saver, step.step));
+    return saver.failed ? std::nullopt : std::optional(std::move(saved));
+}
+
+}  // namespace vorex

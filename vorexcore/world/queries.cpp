@@ -1,0 +1,136 @@
+// What programs and the network ask about sprites.
+#include <algorithm>
+
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+std::vector<SpriteId> SpriteWorld::World::sorted_ids() const {
+    std::vector<SpriteId> ids;
+    for (const auto& [id, sprite] : sprites) ids.push_back(id);
+    std::ranges::sort(ids);
+    return ids;
+}
+
+template <class Fits>
+std::vector<SpriteId> SpriteWorld::all_that(Fits fits) const {
+    std::vector<SpriteId> ids;
+    {
+        const std::scoped_lock held(lock);
+        for (const auto& [id, sprite] : world->sprites)
+            if (fits(sprite)) ids.push_back(id);
+    }
+    std::ranges::sort(ids);
+    return ids;
+}
+
+template <class Answer>
+auto SpriteWorld::about(SpriteId id, Answer answer) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    return sprite ? std::optional(answer(*sprite)) : std::nullopt;
+}
+
+std::optional<SpriteState> SpriteWorld::sprite_state(SpriteId id) const {
+    return about(id, [](const Sprite& sprite) {
+        SpriteState state = sprite.state;
+        if (sprite.cover) {
+            state.image = sprite.image();
+            state.frame = sprite.frame();
+            state.bbox = sprite.bbox();
+            const Place origin = sprite.origin();
+            state.origin_x = origin.x;
+            state.origin_y = origin.y;
+        }
+        return state;
+    });
+}
+
+std::optional<Transform> SpriteWorld::world_transform(SpriteId id) const {
+    return about(id, [](const Sprite& sprite) { return transform(sprite); });
+}
+
+std::optional<SpriteWorld::PlacedBox> SpriteWorld::placed_box(SpriteId id) const {
+    return about(id, [](const Sprite& sprite) {
+        const Transform at = transform(sprite);
+        const Place origin = sprite.origin();
+        const double width = sprite.frame_size.x * sprite.state.scale_x,
+                     height = sprite.frame_size.y * sprite.state.scale_y;
+        return PlacedBox{at.x - origin.x * width, at.y - origin.y * height, width, height, sprite.state.visible};
+    });
+}
+
+std::optional<Place> SpriteWorld::natural_size(SpriteId id) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    if (!sprite) return {};
+    const ImageInfo* image = world->image(sprite->image());
+    const Place size = image ? Place{double(image->width), double(image->height)} : sprite->state.size;
+    return size.x > 0 && size.y > 0 ? std::optional(size) : std::nullopt;
+}
+
+std::optional<Audience> SpriteWorld::sprite_audience(SpriteId id) const {
+    return about(id, [](const Sprite& sprite) { return audience_of(sprite); });
+}
+
+std::optional<GfxSpriteUpdate> SpriteWorld::display_record(SpriteId id) const {
+    return about(id, [this](const Sprite& sprite) { return world->display(sprite); });
+}
+
+std::optional<GfxCommand::SetSprite> SpriteWorld::set_sprite_record(SpriteId id) const {
+    return about(id, [this, id](const Sprite& sprite) {
+        const GfxSpriteUpdate look = world->display(sprite);
+        GfxCommand::SetSprite command{
+            .id = id, .x = look.x, .y = look.y, .texture = *look.texture, .frame = look.frame};
+        command.alpha = look.alpha;
+        command.scale = look.scale;
+        command.rotate = look.rotation;
+        command.rotate_origin = look.rotate_origin;
+        command.flip_x = *look.flip_x;
+        command.flip_y = *look.flip_y;
+        command.layer = look.layer;
+        command.z_order = sprite.state.z_order;
+        command.visible = *look.visible;
+        command.solid = sprite.state.solidity == Solidity::SOLID;
+        if (auto& box = sprite.bbox())
+            command.bbox = Rect4F{float((*box)[0]), float((*box)[1]), float((*box)[2]), float((*box)[3])};
+        command.elevation = look.elevation;
+        command.origin = look.origin;
+        return command;
+    });
+}
+
+std::optional<GfxCommand::SetSpriteShader> SpriteWorld::sprite_shader(SpriteId id) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    if (!sprite || !sprite->shader()) return {};
+    GfxCommand::SetSpriteShader command = *sprite->shader();
+    command.id = id;
+    return command;
+}
+
+std::size_t SpriteWorld::sprite_count() const {
+    const std::scoped_lock held(lock);
+    return world->sprites.size();
+}
+
+std::vector<SpriteId> SpriteWorld::sprites() const {
+    return all_that([](const Sprite&) { return true; });
+}
+std::vector<SpriteId> SpriteWorld::sprites_with_tag(std::string_view tag) const {
+    return all_that([&](const Sprite& sprite) { return sprite.state.tag == tag; });
+}
+std::vector<SpriteId> SpriteWorld::sprites_with_image(std::string_view image) const {
+    return all_that([&](const Sprite& sprite) { return sprite.image() == image; });
+}
+std::vector<SpriteId> SpriteWorld::sprites_on_layer(std::uint8_t layer) const {
+    return all_that([&](const Sprite& sprite) { return sprite.state.layer == layer; });
+}
+std::vector<SpriteId> SpriteWorld::sprites_of_program(ProgramSlot program) const {
+    return all_that([&](const Sprite& sprite) { return sprite.state.owner == program; });
+}
+std::vector<SpriteId> SpriteWorld::room_sprites(std::string_view room) const {
+    return all_that([&](const Sprite& sprite) { return sprite.state.room == room; });
+}
+
+}  // namespace vorex

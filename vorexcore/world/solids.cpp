@@ -1,0 +1,325 @@
+// What stops a solid sprite: solid boundaries, and sprites whose tags it lists.
+#include <limits>
+
+#include "vorexcore/world/slopes.h"
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+namespace {
+
+constexpr double endless = std::numeric_limits<double>::infinity();
+
+/// Something near that may hold the sprite.
+struct Obstacle {
+    CollisionBox box;
+    Place moved;  // in this step
+    const WorldBoundary* boundary = nullptr;
+    const Sprite* sprite = nullptr;
+    OneWayFace only = OneWayFace::NONE;
+
+    const std::optional<SlopeCorner>& slope() const {
+        static const std::optional<SlopeCorner> none;
+        return boundary ? boundary->boundary.slope : none;
+    }
+    bool encloses() const { return boundary && boundary->boundary.enclosure; }
+    bool has(Edge face) const {
+        if (encloses() || (only != OneWayFace::NONE && (slope() || Edge(only) != face))) return false;
+        return !slope() || at_solid_corner(*slope(), face);
+    }
+};
+
+CollisionBox shifted(const CollisionBox& box, Place by) {
+    return {box.x1 + by.x, box.y1 + by.y, box.x2 + by.x, box.y2 + by.y};
+}
+bool overlap(double a1, double a2, double b1, double b2) { return a1 < b2 - equal_within && b1 < a2 - equal_within; }
+bool overlap(const CollisionBox& a, const CollisionBox& b) {
+    return overlap(a.x1, a.x2, b.x1, b.x2) && overlap(a.y1, a.y2, b.y1, b.y2);
+}
+
+/// The nearest thing in one direction, and all that stands equally near.
+struct Stop {
+    double at;
+    std::vector<Hold> holds;
+
+    void consider(double where, Hold hold, bool nearer) {
+        if (std::abs(where - at) <= equal_within) return holds.push_back(hold);
+        if (!nearer) return;
+        at = where;
+        holds.assign(1, hold);
+    }
+};
+
+struct Holding {
+    SpriteWorld::World& world;
+    Sprite& sprite;
+    SpriteState& state = sprite.state;
+    CollisionBox from, to;
+    std::vector<Obstacle> obstacles;
+    double sideways = 0;    // how far it moves
+    double lift = endless;  // the top of a low face that it climbs, coming from a slope
+
+    bool may_stand_on(const Obstacle& slope, const CollisionBox& before) const {
+        const SlopeCorner corner = *slope.slope();
+        const double gap = gap_to_line(slope.box, corner, before);
+        if (gap < -equal_within) return false;  // it was on the solid side
+        if (!slope.boundary->boundary.face_entry || sprite.support.slope == slope.boundary->number) return true;
+        const CollisionBox& box = slope.box;
+        switch (slope.only) {
+            case OneWayFace::TOP: return before.y2 <= box.y1 + equal_within;
+            case OneWayFace::BOTTOM: return before.y1 >= box.y2 - equal_within;
+            case OneWayFace::LEFT: return before.x2 <= box.x1 + equal_within;
+            case OneWayFace::RIGHT: return before.x1 >= box.x2 - equal_within;
+            case OneWayFace::NONE: break;
+        }
+        return true;
+    }
+
+    void find_obstacles() {
+        const double below = std::abs(to.x1 - from.x1) + 2;
+        const CollisionBox area{std::min(from.x1, to.x1) - 1, std::min(from.y1, to.y1) - 1,
+                                std::max(from.x2, to.x2) + 1, std::max(from.y2, to.y2) + below};
+        world.boundary_grid.near(area, [&](WorldBoundary& one) {
+            if (one.boundary.solid && world.holds_for(one, sprite))
+                obstacles.push_back({one.box, {}, &one, nullptr, one.boundary.one_way.value_or(OneWayFace::NONE)});
+        });
+        if (state.solid_tags.empty()) return;
+        world.grid.near(area, [&](Sprite& one) {
+            if (&one == &sprite || one.state.solidity == Solidity::GHOST || one.state.tag.empty() ||
+                !std::ranges::count(state.solid_tags, one.state.tag) || !rooms_fit(state.room, one.state.room))
+                return;
+            obstacles.push_back({box_of(one), movement(one), nullptr, &one, one.state.one_way});
+        });
+    }
+
+    /// Faces LEFT and RIGHT, at the height where the step began.
+    void stop_sideways() {
+        Stop right{endless, {}}, left{-endless, {}};
+        for (const Obstacle& one : obstacles) {
+            const CollisionBox before = shifted(from, one.moved), &box = one.box;
+            if (one.encloses()) {
+                if (!overlap(from, box)) continue;
+                const double end = std::max(box.x2, from.x2), start = std::min(box.x1, from.x1);
+                if (to.x2 > end + equal_within) right.consider(end, {Edge::RIGHT, one.boundary, {}}, end < right.at);
+                if (to.x1 < start - equal_within) left.consider(start, {Edge::LEFT, one.boundary, {}}, start > left.at);
+                continue;
+            }
+            if (!overlap(before.y1, before.y2, box.y1, box.y2)) continue;
+            const Hold held{Edge::LEFT, one.boundary, one.sprite ? std::optional(one.sprite->id) : std::nullopt};
+            const bool tip = one.slope() && one.only == OneWayFace::NONE && is_floor(*one.slope()) &&
+                             before.y2 > box.y2 + equal_within;
+            if ((one.has(Edge::LEFT) || tip) && before.x2 <= box.x1 + equal_within && to.x2 > box.x1 + equal_within &&
+                !climbs(one, before))
+                right.consider(box.x1, held, box.x1 < right.at);
+            if ((one.has(Edge::RIGHT) || tip) && before.x1 >= box.x2 - equal_within && to.x1 < box.x2 - equal_within &&
+                !climbs(one, before))
+                left.consider(box.x2, {Edge::RIGHT, held.boundary, held.sprite}, box.x2 > left.at);
+        }
+        if (!right.holds.empty()) held_sideways(right, right.at - to.x2, 1);
+        if (!left.holds.empty() && to.x1 < left.at) held_sideways(left, left.at - to.x1, -1);
+    }
+    bool climbs(const Obstacle& face, const CollisionBox& before) {
+        if (!sprite.support.slope) return false;
+        const bool tip = face.slope() && before.y2 > face.box.y2 + equal_within;
+        const double top = tip ? face.box.y2 : face.box.y1;
+        if (before.y2 - top > std::abs(sideways) + equal_within) return false;
+        lift = std::min(lift, top);
+        return true;
+    }
+    void held_sideways(const Stop& stop, double back, int direction) {
+        to = shifted(to, {back, 0});
+        sprite.holds.insert(sprite.holds.end(), stop.holds.begin(), stop.holds.end());
+        bounce(&Vector::x, &SpriteState::vx, direction);
+    }
+
+    /// Faces TOP and BOTTOM, and slopes, at the x that is left now.
+    void stop_upright() {
+        Stop down{endless, {}}, up{-endless, {}};
+        const double reach = from.y2 + std::abs(to.x1 - from.x1) + 1;
+        Stop ground{reach + 2 * equal_within, {}};
+        const bool stood = sprite.support.top || sprite.support.slope, sinks = to.y2 > from.y2 + 1e-9;
+        for (const Obstacle& one : obstacles) {
+            CollisionBox before = shifted(from, one.moved);
+            before.y2 = std::min(before.y2, lift);
+            const CollisionBox& box = one.box;
+            if (one.encloses()) {
+                if (!overlap(from, box)) continue;
+                const double end = std::max(box.y2, from.y2), start = std::min(box.y1, from.y1);
+                if (to.y2 > end + equal_within) down.consider(end, {Edge::BOTTOM, one.boundary, {}}, end < down.at);
+                if (to.y1 < start - equal_within) up.consider(start, {Edge::TOP, one.boundary, {}}, start > up.at);
+                continue;
+            }
+            if (!overlap(to.x1, to.x2, box.x1, box.x2)) continue;
+            const auto id = one.sprite ? std::optional(one.sprite->id) : std::nullopt;
+            const auto stand_on = [&](double surface, Edge edge) {
+                const Hold held{edge, one.boundary, id};
+                if (to.y2 > surface + equal_within)
+                    down.consider(surface, held, surface < down.at);
+                else if (stood && sinks && surface <= reach + equal_within &&
+                         (edge == Edge::SLOPE || sprite.support.slope))
+                    ground.consider(surface, held, surface < ground.at);
+            };
+            if (one.has(Edge::TOP) && before.y2 <= box.y1 + equal_within) stand_on(box.y1, Edge::TOP);
+            if (one.has(Edge::BOTTOM) && before.y1 >= box.y2 - equal_within && to.y1 < box.y2 - equal_within)
+                up.consider(box.y2, {Edge::BOTTOM, one.boundary, id}, box.y2 > up.at);
+            if (!one.slope() || !may_stand_on(one, before)) continue;
+            const double line = line_at(box, *one.slope(), to);
+            if (is_floor(*one.slope()))
+                stand_on(line, Edge::SLOPE);
+            else if (to.y1 < line - equal_within)
+                up.consider(line, {Edge::SLOPE, one.boundary, {}}, line > up.at);
+        }
+        if (!down.holds.empty())
+            held_upright(down, down.at - to.y2, 1);
+        else if (!ground.holds.empty())
+            held_upright(ground, ground.at - to.y2, 1);
+        if (!up.holds.empty() && to.y1 < up.at) held_upright(up, up.at - to.y1, -1);
+    }
+    void held_upright(const Stop& stop, double back, int direction) {
+        to = shifted(to, {0, back});
+        sprite.holds.insert(sprite.holds.end(), stop.holds.begin(), stop.holds.end());
+        const auto slope = std::ranges::find(stop.holds, Edge::SLOPE, &Hold::edge);
+        if (slope != stop.holds.end() && stop.holds.size() == 1)
+            bounce_off_line(*slope->boundary);
+        else
+            bounce(&Vector::y, &SpriteState::vy, direction);
+    }
+
+    /// A statement put it there, or things closed in on it: it goes out the shortest way.
+    void push_out() {
+        for (int pushes = 0; pushes < 4; ++pushes) {
+            const auto inside = std::ranges::find_if(obstacles, [&](const Obstacle& one) {
+                return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) &&
+                       (!one.slope() || gap_to_line(one.box, *one.slope(), to) < -equal_within);
+            });
+            if (inside == obstacles.end()) return;
+            const CollisionBox& box = inside->box;
+            struct Way {
+                Edge edge;
+                Place by;
+            } ways[] = {{Edge::TOP, {0, box.y1 - to.y2}},
+                        {Edge::BOTTOM, {0, box.y2 - to.y1}},
+                        {Edge::LEFT, {box.x1 - to.x2, 0}},
+                        {Edge::RIGHT, {box.x2 - to.x1, 0}}};
+            if (inside->slope()) {
+                const bool floor = is_floor(*inside->slope());
+                const double gap = gap_to_line(box, *inside->slope(), to);
+                ways[floor ? 0 : 1] = {Edge::SLOPE, {0, floor ? gap : -gap}};
+            }
+            const Way& way =
+                *std::ranges::min_element(ways, {}, [](const Way& one) { return std::abs(one.by.x + one.by.y); });
+            to = shifted(to, way.by);
+            sprite.holds.push_back(
+                {way.edge, inside->boundary, inside->sprite ? std::optional(inside->sprite->id) : std::nullopt});
+            if (way.by.x != 0)
+                bounce(&Vector::x, &SpriteState::vx, way.by.x < 0 ? 1 : -1);
+            else
+                bounce(&Vector::y, &SpriteState::vy, way.by.y < 0 ? 1 : -1);
+        }
+    }
+
+    const Vector* factors() const {
+        const Vector* last = nullptr;
+        for (const Attachment& attachment : sprite.attachments)
+            for (const RunningCommand& command : attachment.commands)
+                if (auto* bounce = std::get_if<run::Bounce>(&command.command)) last = &bounce->factor;
+        return last;
+    }
+    template <class Change>
+    void each_steady(Change change) {
+        for (Attachment& attachment : sprite.attachments)
+            for (RunningCommand& command : attachment.commands)
+                if (auto* velocity = std::get_if<run::Velocity>(&command.command)) change(velocity->v);
+    }
+
+    /// Only what goes against the thing ends or turns round: a faster one pushes from behind.
+    void bounce(double Vector::*axis, double SpriteState::*velocity, int direction) {
+        const Vector* factor = factors();
+        const auto turn = [&](double& speed) {
+            if (speed * direction > 0) speed *= factor ? -(factor->*axis) : 0;
+        };
+        if (factor && state.*velocity * direction > 0) each_steady([&](Vector& v) { v.*axis *= -(factor->*axis); });
+        turn(sprite.momentum.*axis);
+        turn(state.*velocity);
+    }
+    void bounce_off_line(const WorldBoundary& slope) {
+        const Vector* factor = factors();
+        if (!factor) {
+            sprite.momentum.y = state.vy = 0;
+            return;
+        }
+        const Place along = line_direction(slope.box, *slope.boundary.slope);
+        const auto mirror = [&](double& x, double& y) {
+            const double part = 2 * (x * along.x + y * along.y);
+            x = (part * along.x - x) * factor->x;
+            y = (part * along.y - y) * factor->y;
+        };
+        mirror(sprite.momentum.x, sprite.momentum.y);
+        mirror(state.vx, state.vy);
+        each_steady([&](Vector& v) { mirror(v.x, v.y); });
+    }
+};
+
+/// A swing that meets something leaves the place alone around which it swings.
+void settle(double& place, double& swing, double at) {
+    if (at == place) return;
+    const double middle = place - swing;
+    swing = at < place ? at - std::min(middle, at) : at - std::max(middle, at);
+    place = at;
+}
+
+}  // namespace
+
+Place movement(const Sprite& sprite) {
+    if (!sprite.awake) return {};
+    const Transform now = transform(sprite);
+    return {now.x - sprite.from.x, now.y - sprite.from.y};
+}
+
+bool SpriteWorld::World::holds_for(const WorldBoundary& one, const Sprite& sprite) const {
+    return (one.program == 0 || one.program == sprite.state.owner) &&
+           (!one.boundary.layer || *one.boundary.layer == sprite.state.layer) &&
+           rooms_fit(one.boundary.room, sprite.state.room);
+}
+
+void SpriteWorld::World::hold(Sprite& sprite) {
+    SpriteState& state = sprite.state;
+    if (state.solidity != Solidity::SOLID || sprite.parent) {
+        sprite.support = {};
+        return;
+    }
+    if (const Sprite* lift = sprite.support.sprite ? find(*sprite.support.sprite) : nullptr) {
+        const Place ride = movement(*lift);
+        state.x += ride.x;
+        state.y += ride.y;
+    }
+    Holding holding{*this, sprite};
+    holding.from = box_at(sprite, sprite.from);
+    holding.to = box_at(sprite, {state.x, state.y});
+    const CollisionBox wanted = holding.to;
+    holding.sideways = wanted.x1 - holding.from.x1;
+    holding.find_obstacles();
+    if (holding.obstacles.empty()) {
+        sprite.support = {};
+        return;
+    }
+    holding.stop_sideways();
+    holding.stop_upright();
+    holding.push_out();
+
+    sprite.support = {};
+    for (const Hold& hold : sprite.holds) {
+        if (hold.boundary && hold.boundary->boundary.enclosure) {
+            sprite.support.top = sprite.support.top || hold.edge == Edge::BOTTOM;
+        } else if (hold.edge == Edge::TOP) {
+            sprite.support.top = true;
+            if (hold.sprite) sprite.support.sprite = hold.sprite;
+        } else if (hold.edge == Edge::SLOPE && is_floor(*hold.boundary->boundary.slope)) {
+            sprite.support.slope = hold.boundary->number;
+        }
+    }
+    settle(state.x, sprite.swing.x, state.x + holding.to.x1 - wanted.x1);
+    settle(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
+    if (!sprite.holds.empty()) place_swept(sprite);
+}
+
+}  // namespace vorex

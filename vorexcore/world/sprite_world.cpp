@@ -1,0 +1,411 @@
+#include "vorexcore/world/sprite_world.h"
+
+#include <bit>
+
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+// ---- numbers ----
+
+void TakenNumbers::set(SpriteId id, bool taken) {
+    std::uint64_t& word = words[(id - first) / 64];
+    const std::uint64_t bit = std::uint64_t(1) << (id - first) % 64;
+    if (bool(word & bit) == taken) return;
+    word ^= bit;
+    taken_count += taken ? 1 : -1;
+}
+
+std::optional<SpriteId> TakenNumbers::next() {
+    if (taken_count == end - first) return {};
+    for (SpriteId id = cursor;;) {
+        const std::uint64_t free = ~words[(id - first) / 64] >> (id - first) % 64;
+        const SpriteId found = id + std::countr_zero(free);
+        if (free && found < end) return cursor = found;
+        id += 64 - (id - first) % 64;
+        if (id >= end) id = first;
+    }
+}
+
+TakenNumbers* SpriteWorld::World::band(SpriteId id) {
+    return own_numbers.covers(id) ? &own_numbers : particle_numbers.covers(id) ? &particle_numbers : nullptr;
+}
+
+// ---- sprites inside ----
+
+Sprite* SpriteWorld::World::find(SpriteId id) {
+    const auto found = sprites.find(id);
+    return found == sprites.end() ? nullptr : &found->second;
+}
+
+bool SpriteWorld::World::may_change(ProgramSlot program, SpriteId id) const {
+    if (const auto sprite = sprites.find(id); sprite != sprites.end()) return sprite->second.state.owner == program;
+    const auto keeper = reserved.find(id);
+    return keeper == reserved.end() || keeper->second == program;
+}
+
+Sprite* SpriteWorld::World::find_for(ProgramSlot program, SpriteId id) {
+    Sprite* sprite = find(id);
+    return sprite && sprite->state.owner == program ? sprite : nullptr;
+}
+
+ProgramData& SpriteWorld::World::data(ProgramSlot program) {
+    auto& data = programs[program];
+    if (!data) data = std::make_unique<ProgramData>();
+    return *data;
+}
+
+Sprite& SpriteWorld::World::create(ProgramSlot program, SpriteId id) {
+    Sprite& sprite = sprites[id];
+    sprite.id = id;
+    sprite.state.owner = program;
+    if (auto* numbers = band(id)) numbers->set(id, true);
+    return sprite;
+}
+
+void SpriteWorld::World::remove(Sprite& sprite) {
+    while (!sprite.children.empty()) link(*sprite.children.back(), nullptr, false);
+    if (sprite.parent) std::erase(sprite.parent->children, &sprite);
+    if (sprite.pattern) end_run(sprite);
+    grid.remove(sprite);
+    handlers.erase(&sprite);
+    if (sprite.awake) awake[sprite.awake_at] = nullptr;
+    if (auto* numbers = band(sprite.id)) numbers->set(sprite.id, false);
+    reserved.erase(sprite.id);
+    sprites.erase(SpriteId(sprite.id));
+}
+
+/// Calls it for a sprite and all that hangs on it.
+template <class Visit>
+static void each_below(Sprite& top, Visit visit) {
+    visit(top);
+    if (top.children.empty()) return;
+    for (std::vector<Sprite*> left = top.children; !left.empty();) {
+        Sprite& next = *left.back();
+        left.pop_back();
+        visit(next);
+        left.insert(left.end(), next.children.begin(), next.children.end());
+    }
+}
+
+void SpriteWorld::World::wake(Sprite& sprite) {
+    each_below(sprite, [this](Sprite& one) {
+        if (one.awake) return;
+        one.awake = true;
+        one.awake_at = awake.size();
+        awake_sorted = awake_sorted && (awake.empty() || (awake.back() && awake.back()->id < one.id));
+        awake.push_back(&one);
+    });
+}
+
+void SpriteWorld::World::touch(Sprite& sprite) {
+    sprite.touched = true;
+    wake(sprite);
+}
+
+void SpriteWorld::World::place_in_grid(Sprite& sprite) {
+    each_below(sprite, [this](Sprite& one) { grid.place(one, box_of(one)); });
+}
+
+void SpriteWorld::World::told(Sprite& sprite) {
+    const Transform at = transform(sprite);
+    sprite.told = {at.x, at.y};
+    sprite.told_angle = at.angle;
+    sprite.told_elevation = sprite.state.elevation;
+}
+
+void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
+    const Transform at = transform(child);
+    if (child.parent) std::erase(child.parent->children, &child);
+    child.parent = parent;
+    child.state.parent = parent ? std::optional(parent->id) : std::nullopt;
+    child.state.rigid = parent && rigid;
+    if (parent) parent->children.push_back(&child);
+    const Place own = to_own(child, {at.x, at.y});
+    child.state.x = own.x;
+    child.state.y = own.y;
+    child.state.rotation = child.state.rigid ? at.angle - transform(*parent).angle : at.angle;
+    if (child.state.limit) child.state.limit->offset = own;
+    touch(child);
+}
+
+// ---- the world from outside ----
+
+SpriteWorld::SpriteWorld() : world(std::make_unique<World>()) {}
+SpriteWorld::~SpriteWorld() = default;
+
+std::uint64_t SpriteWorld::tick() const {
+    const std::scoped_lock held(lock);
+    return world->tick;
+}
+
+unsigned SpriteWorld::behavior_rate() const {
+    const std::scoped_lock held(lock);
+    return world->rate;
+}
+
+bool SpriteWorld::set_behavior_rate(ProgramSlot program, std::int64_t rate) {
+    if (rate < 1 || rate > 240) return false;
+    const std::scoped_lock held(lock);
+    if (program == 0) world->rate = unsigned(rate);
+    return true;
+}
+
+bool SpriteWorld::may_change(ProgramSlot program, SpriteId sprite) const {
+    const std::scoped_lock held(lock);
+    return world->may_change(program, sprite);
+}
+
+bool SpriteWorld::is_enabled(SpriteId sprite) const {
+    const std::scoped_lock held(lock);
+    return world->find(sprite);
+}
+
+std::optional<SpriteId> SpriteWorld::next_free_sprite() {
+    const std::scoped_lock held(lock);
+    return world->own_numbers.next();
+}
+
+std::optional<SpriteId> SpriteWorld::reserve_free_slot(ProgramSlot program) {
+    const std::scoped_lock held(lock);
+    const auto id = world->own_numbers.next();
+    if (!id) return {};
+    world->own_numbers.set(*id, true);
+    world->reserved[*id] = program;
+    return id;
+}
+
+// ---- life ----
+
+SpriteWorld::Enabled SpriteWorld::enable_sprite(ProgramSlot program, SpriteId id, const NewSprite& values) {
+    const std::scoped_lock held(lock);
+    if (!world->may_change(program, id)) return Enabled::REFUSED;
+    if (world->find(id)) return Enabled::WAS_THERE;
+    Sprite& sprite = world->create(program, id);
+    SpriteState& state = sprite.state;
+    state.image = values.image;
+    state.frame = values.frame;
+    state.x = values.x;
+    state.y = values.y;
+    state.layer = values.layer;
+    if (values.room) {
+        state.synced = true;
+        state.room = *values.room;
+    }
+    world->set_up(sprite);
+    return Enabled::CREATED;
+}
+
+/// After a record was filled from outside.
+void SpriteWorld::World::set_up(Sprite& sprite) {
+    know_frame_size(sprite);
+    if (images.contains(sprite.state.image)) sprite.state.size = sprite.frame_size;
+    place_in_grid(sprite);
+    told(sprite);
+    sprite.told_shader = sprite.shader();
+    touch(sprite);
+}
+
+bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::string image, double x, double y,
+                                       std::optional<std::uint32_t> frame) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (!sprite) return false;
+    sprite->state.image = std::move(image);
+    sprite->state.frame = frame;
+    sprite->state.size = {};
+    world->move(*sprite, {x, y});
+    world->set_up(*sprite);
+    return true;
+}
+
+bool SpriteWorld::disable_sprite(ProgramSlot program, SpriteId id) {
+    const std::scoped_lock held(lock);
+    if (Sprite* sprite = world->find_for(program, id)) {
+        world->remove(*sprite);
+        return true;
+    }
+    const auto kept = world->reserved.find(id);
+    if (world->find(id) || kept == world->reserved.end() || kept->second != program) return false;
+    world->own_numbers.set(id, false);
+    world->reserved.erase(kept);
+    return true;
+}
+
+std::optional<SpriteId> SpriteWorld::spawn_particle(ProgramSlot program, const Particle& values) {
+    const std::scoped_lock held(lock);
+    const auto id = world->particle_numbers.next();
+    if (!id) return {};
+    world->particle_numbers.pass();
+    Sprite& sprite = world->create(program, *id);
+    SpriteState& state = sprite.state;
+    state.image = values.image;
+    state.frame = values.frame;
+    state.tag = values.tag;
+    state.ticks_left = values.ticks_to_live;
+    state.solidity = values.solid ? Solidity::SOLID : Solidity::PLAIN;
+    state.layer = values.layer;
+    state.x = values.x;
+    state.y = values.y;
+    state.synced = values.synced;
+    state.room = values.room;
+    state.visible = true;
+    world->set_up(sprite);
+    return id;
+}
+
+std::size_t SpriteWorld::particle_count() const {
+    const std::scoped_lock held(lock);
+    return world->particle_numbers.count();
+}
+
+std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_program(ProgramSlot program) {
+    std::vector<std::pair<SpriteId, Audience>> gone;
+    const std::scoped_lock held(lock);
+    for (const auto& [id, sprite] : world->sprites)
+        if (sprite.state.owner == program) gone.emplace_back(id, audience_of(sprite));
+    std::ranges::sort(gone, {}, &std::pair<SpriteId, Audience>::first);
+    for (const auto& [id, audience] : gone) world->remove(*world->find(id));
+    std::erase_if(world->reserved, [&](auto& kept) {
+        if (kept.second != program) return false;
+        world->own_numbers.set(kept.first, false);
+        return true;
+    });
+    world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
+    world->programs[program].reset();
+    return gone;
+}
+
+// ---- changes ----
+
+SpriteWorld::Change::Change(SpriteWorld& world, ProgramSlot program, SpriteId id) : world(world), held(world.lock) {
+    sprite = world.world->find_for(program, id);
+    if (!sprite) return;
+    state = &sprite->state;
+    rotation = state->rotation;
+    elevation = state->elevation;
+}
+
+SpriteWorld::Change::~Change() {
+    if (!sprite) return;
+    sprite->told_angle += state->rotation - rotation;
+    sprite->told_elevation += state->elevation - elevation;
+    sprite->told_shader = state->shader;
+    world.world->know_frame_size(*sprite);
+    world.world->place_in_grid(*sprite);
+    world.world->touch(*sprite);
+}
+
+void SpriteWorld::World::move(Sprite& sprite, Place in_world) {
+    const Place own = to_own(sprite, in_world);
+    sprite.state.x = own.x;
+    sprite.state.y = own.y;
+    sprite.swing.x = sprite.swing.y = 0;
+    place_in_grid(sprite);
+    told(sprite);
+    touch(sprite);
+}
+
+bool SpriteWorld::move_sprite(ProgramSlot program, SpriteId id, double x, double y) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (sprite) world->move(*sprite, {x, y});
+    return sprite;
+}
+
+bool SpriteWorld::set_velocity(ProgramSlot program, SpriteId id, double vx, double vy) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (!sprite) return false;
+    sprite->momentum.x = sprite->state.vx = vx;
+    sprite->momentum.y = sprite->state.vy = vy;
+    sprite->exact = true;
+    world->touch(*sprite);
+    return true;
+}
+
+bool SpriteWorld::scale_sprite_to(ProgramSlot program, SpriteId id, double width, double height) {
+    const auto natural = natural_size(id);
+    return natural && change_sprite(program, id, [&](SpriteState& sprite) {
+               sprite.scale_x = width / natural->x;
+               sprite.scale_y = height / natural->y;
+           });
+}
+
+bool SpriteWorld::reset_sprite(ProgramSlot program, SpriteId id) {
+    const Change change(*this, program, id);
+    if (!change.state) return false;
+    SpriteState& state = *change.state;
+    state.vx = state.vy = state.vz = state.rotation = 0;
+    state.max_velocity = state.max_acceleration = {};
+    state.flip_x = state.flip_y = false;
+    change.sprite->momentum = {};
+    change.sprite->exact = false;
+    return true;
+}
+
+bool SpriteWorld::set_room(ProgramSlot program, SpriteId id, bool synced, std::optional<std::string> room) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (!sprite) return false;
+    SpriteState& state = sprite->state;
+    if (synced) {
+        if (!state.synced || state.room != room.value_or("")) sprite->unsent = sprite->appears = true;
+        state.room = std::move(room).value_or("");
+    }
+    state.synced = synced;
+    world->touch(*sprite);
+    return true;
+}
+
+void SpriteWorld::mark_unsent(SpriteId id, bool is_new) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find(id);
+    if (!sprite) return;
+    sprite->unsent = true;
+    sprite->appears = sprite->appears || is_new;
+    world->touch(*sprite);
+}
+
+bool SpriteWorld::set_parent(ProgramSlot program, SpriteId id, std::optional<SpriteId> parent_id, bool rigid) {
+    const std::scoped_lock held(lock);
+    Sprite *child = world->find_for(program, id), *parent = parent_id ? world->find(*parent_id) : nullptr;
+    if (!child || (parent_id && !parent)) return false;
+    for (const Sprite* above = parent; above; above = above->parent)
+        if (above == child) return false;
+    world->link(*child, parent, rigid);
+    return true;
+}
+
+bool SpriteWorld::set_limit(ProgramSlot program, SpriteId id, std::optional<LimitConstraint> limit) {
+    return change_sprite(program, id, [&](SpriteState& sprite) {
+        sprite.limit.reset();
+        if (limit) sprite.limit = SpriteLimit{*limit, {sprite.x, sprite.y}};
+    });
+}
+
+bool SpriteWorld::set_pin(ProgramSlot program, SpriteId id, Place target, std::optional<PinConstraint> settings) {
+    return change_sprite(program, id, [&](SpriteState& sprite) {
+        if (!sprite.pin) sprite.pin.emplace();
+        sprite.pin->target = target;
+        if (settings) sprite.pin->settings = *settings;
+    });
+}
+
+bool SpriteWorld::set_ik(ProgramSlot program, SpriteId id, Place target, std::optional<IkConstraint> settings) {
+    return change_sprite(program, id, [&](SpriteState& sprite) {
+        if (!sprite.ik) sprite.ik.emplace();
+        sprite.ik->target = target;
+        if (settings) sprite.ik->settings = *settings;
+    });
+}
+
+bool SpriteWorld::clear_pin(ProgramSlot program, SpriteId id) {
+    return change_sprite(program, id, [](SpriteState& sprite) { sprite.pin.reset(); });
+}
+
+bool SpriteWorld::clear_ik(ProgramSlot program, SpriteId id) {
+    return change_sprite(program, id, [](SpriteState& sprite) { sprite.ik.reset(); });
+}
+
+}  // namespace vorex

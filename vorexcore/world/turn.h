@@ -1,0 +1,42 @@
+// What the world asks of a program while the program takes its turn after a step.
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+
+#include "vorexcore/world/behaviors.h"
+#include "vorexcore/world/patterns.h"
+#include "vorexcore/world/sprite.h"
+
+namespace vorex {
+
+/// Called on the program's own ticker thread, never while the world's lock is held.
+class ProgramTurn {
+public:
+    virtual ~ProgramTurn() = default;
+
+    /// The program ended: what is left of the turn is dropped.
+    virtual bool stopped() const = 0;
+    /// Events that other slots, players and joins have queued for it.
+    virtual void fire_queued_events() = 0;
+    /// With the sprite, and for EVENTSON the frame, as arguments. `sync`: returns when the handler has run.
+    virtual void fire_event(const std::string& name, SpriteId sprite, std::optional<std::uint32_t> frame,
+                            bool sync) = 0;
+    /// How often an event has been fired so far, with or without a handler.
+    virtual std::uint64_t times_fired(const std::string& event) const = 0;
+    virtual void run_collision_handlers(std::span<const CollisionRecord> records) = 0;
+    virtual void run_render_callbacks() = 0;
+
+    // Values of pattern steps, worked out for a sprite.
+    virtual std::string text(const Deferred& value, SpriteId sprite) = 0;
+    virtual std::optional<double> number(const Deferred& value, SpriteId sprite) = 0;  // none: not a number
+    virtual bool condition(const Deferred& value, SpriteId sprite) = 0;
+
+    /// A pattern step changed a sprite as a statement would.
+    virtual void send(GfxCommand command, const Audience& audience) = 0;
+    // Under PATTERN, with the words that the statements use.
+    virtual void report_behavior(const std::string& name, const BehaviorRefusal& refusal, SpriteId sprite) = 0;
+    virtual void report_unknown_pattern(const std::string& name) = 0;
+};
+
+}  // namespace vorex
