@@ -1,0 +1,330 @@
+// Players over loopback: how soon and how completely they hear of moving sprites, and what that costs the server.
+//
+//   bench-load [options]                  against a stand-in game within this program
+//   bench-load [options] HOST:PORT [PID]  against a running server with the game in bench/load, or any game that moves
+//                                         sprites to (step, milliseconds since midnight modulo 60000); PID for its
+//                                         costs
+//
+// Options: --players 200  --sprites 100  --rate 30  --seconds 10  --stalled 0 (who never read)  --idle 0 (silent
+// connections besides; only for the stand-in, where they take no slot).
+#include <fmt/core.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <signal.h>
+#include <sys/epoll.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <thread>
+#include <vector>
+
+#include "vorexcore/net/wire/frame.h"
+#include "vorexcore/server/listener.h"
+#include "vorexcore/server/routes.h"
+#include "vorexcore/server/state.h"
+#include "vorexrecord/binary.h"
+
+using namespace vorex;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr double minute = 60'000;  // milliseconds, which a float holds to a 256th
+
+std::map<std::string, int> options{{"--players", 200}, {"--sprites", 100}, {"--rate", 30},
+                                   {"--seconds", 10},  {"--stalled", 0},   {"--idle", 0}};
+
+/// Milliseconds of the current minute: those since midnight, modulo a minute, wherever on earth.
+double clock_of_minute() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    return double(now.tv_sec % 60) * 1e3 + double(now.tv_nsec) / 1e6;
+}
+
+// The stand-in game
+
+struct StandIn : PlayerGate {
+    struct Player : JoinedPlayer {
+        std::uint8_t slot() const override { return 0; }
+        void received(InboundMessage) override {}
+        void received(PlayerSignalProto) override {}
+        void left() override {}
+    };
+
+    std::shared_ptr<JoinedPlayer> admit(const PlayerIdentity& player, std::shared_ptr<Outbox> outbox) override {
+        outbox->release();
+        std::lock_guard lock(mutex);
+        if (player.name != "idle") players.push_back(std::move(outbox));
+        return std::make_shared<Player>();
+    }
+
+    void move_sprites() {
+        auto next = std::chrono::steady_clock::now();
+        for (int step = 1;; ++step) {
+            for (int i = 0; i < options["--sprites"]; ++i) {
+                const auto now = float(clock_of_minute());
+                const GfxCommand command{GfxCommand::MoveSprite{std::uint32_t(i), float(step), now}};
+                const auto move = encode_graphics_frame(command);
+                std::lock_guard lock(mutex);
+                for (const auto& player : players) player->put_or_warn(move);
+            }
+            next += std::chrono::microseconds(1'000'000 / options["--rate"]);
+            std::this_thread::sleep_until(next);
+        }
+    }
+
+    std::mutex mutex;
+    std::vector<std::shared_ptr<Outbox>> players;
+};
+
+/// Serves in a process of its own, so that its costs can be told apart.
+std::pair<std::string, pid_t> start_stand_in() {
+    int ends[2];
+    if (pipe(ends)) std::exit(1);
+    const pid_t pid = fork();
+    std::uint16_t port = 0;
+    if (pid) {
+        if (read(ends[0], &port, sizeof port) != sizeof port) std::exit(1);
+        return {"127.0.0.1:" + std::to_string(port), pid};
+    }
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (!freopen("/dev/null", "w", stdout)) std::exit(1);
+    ServerState state;
+    const auto gate = std::make_shared<StandIn>();
+    state.jwt.set(std::make_shared<JwtSettings>("", "", "", true));
+    state.net_manager.set(gate);
+    const Router router(state, server_routes());
+    const auto listener = Listener::open(router, "127.0.0.1:0");
+    if (!listener) std::exit(1);
+    port = (*listener)->port();
+    if (write(ends[1], &port, sizeof port) != sizeof port) std::exit(1);
+    gate->move_sprites();
+    std::exit(0);
+}
+
+// The players
+
+struct Figures {
+    std::uint64_t updates = 0, disorder = 0, lost = 0;
+    std::array<std::uint64_t, 100'000> delays{};  // by hundredths of a millisecond
+
+    void add(const Figures& other) {
+        updates += other.updates;
+        disorder += other.disorder;
+        lost += other.lost;
+        for (std::size_t i = 0; i < delays.size(); ++i) delays[i] += other.delays[i];
+    }
+
+    double delay_at(double share) const {
+        auto left = std::min(std::uint64_t(double(updates) * share), updates - 1);
+        std::size_t i = 0;
+        while (i + 1 < delays.size() && delays[i] <= left) left -= delays[i++];
+        return double(i) / 100;
+    }
+};
+
+class Player {
+public:
+    Player(const sockaddr_in& server, const std::string& name) : socket(::socket(AF_INET, SOCK_STREAM, 0)) {
+        if (connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server)) {
+            fmt::print(stderr, "{}: {}\n", name, std::strerror(errno));
+            std::exit(1);
+        }
+        const auto request = fmt::format(
+            "GET /ws?name={} HTTP/1.1\r\nHost: load\r\nConnection: upgrade\r\nUpgrade: websocket\r\n"
+            "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n",
+            name);
+        if (send(socket, request.data(), request.size(), 0) != ssize_t(request.size())) std::exit(1);
+        while (!rest.ends_with("\r\n\r\n")) {
+            char byte;
+            if (recv(socket, &byte, 1, 0) != 1) std::exit(1);
+            rest += byte;
+        }
+        if (!rest.starts_with("HTTP/1.1 101")) {
+            fmt::print(stderr, "{}", rest);
+            std::exit(1);
+        }
+        rest.clear();
+    }
+
+    /// Takes in what has come. False once the server has closed.
+    bool read(Figures& figures) {
+        static thread_local std::array<char, 1 << 18> buffer;
+        const auto got = recv(socket, buffer.data(), buffer.size(), MSG_DONTWAIT);
+        if (got <= 0) return got < 0 && errno == EAGAIN;
+        const double now = clock_of_minute();
+        rest.append(buffer.data(), std::size_t(got));
+        std::size_t used = 0;
+        while (const std::size_t size = take(std::string_view(rest).substr(used), now, figures)) used += size;
+        rest.erase(0, used);
+        return true;
+    }
+
+    const int socket;
+
+private:
+    std::size_t take(std::string_view bytes, double now, Figures& figures) {
+        if (bytes.size() < 2) return 0;
+        const auto byte = [&](std::size_t i) { return std::uint64_t(static_cast<unsigned char>(bytes[i])); };
+        std::size_t start = byte(1) < 126 ? 2 : byte(1) == 126 ? 4 : 10;
+        if (bytes.size() < start) return 0;
+        std::uint64_t size = start == 2 ? byte(1) : 0;
+        for (std::size_t i = 2; i < start; ++i) size = size << 8 | byte(i);
+        if (bytes.size() < start + size) return 0;
+
+        // Only moves are of interest, and decoding every command would take longer than sending it.
+        constexpr std::string_view move_sprite = "\xEA\x01";
+        const auto frame = byte(0) == 0x82 ? decode_token_frame(bytes.substr(start, size)) : std::nullopt;
+        GfxCommand::MoveSprite move;
+        if (frame && frame->channel == Channel::graphics && frame->payload.starts_with(move_sprite) &&
+            record::read_binary(frame->payload.substr(3), move) == record::Payload::good)
+            note(move, now, figures);
+        return start + size;
+    }
+
+    void note(const GfxCommand::MoveSprite& move, double now, Figures& figures) {
+        const int step = int(move.x);
+        if (steps.size() <= move.id) steps.resize(move.id + 1);
+        int& last = steps[move.id];
+        if (last && step <= last) ++figures.disorder;
+        if (last && step > last + 1) figures.lost += std::uint64_t(step - last - 1);
+        last = step;
+        const double delay = now - double(move.y);
+        ++figures.updates;
+        ++figures.delays[std::min(std::size_t(std::max(delay < -minute / 2 ? delay + minute : delay, 0.0) * 100),
+                                  figures.delays.size() - 1)];
+    }
+
+    std::string rest;
+    std::vector<int> steps;  // by sprite
+};
+
+// The server's costs
+
+struct Costs {
+    double cpu = 0;        // seconds
+    std::uint64_t kB = 0;  // in memory
+};
+
+Costs costs_of(pid_t pid) {
+    Costs costs;
+    std::ifstream stat(fmt::format("/proc/{}/stat", pid));
+    std::string line;
+    std::getline(stat, line);
+    unsigned long user = 0, system = 0, pages = 0;
+    std::sscanf(line.c_str() + std::min(line.rfind(')') + 1, line.size()),
+                " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu %*d %*d %*d %*d %*d %*d %*u %*u %lu", &user,
+                &system, &pages);
+    return {double(user + system) / double(sysconf(_SC_CLK_TCK)), pages * std::uint64_t(sysconf(_SC_PAGESIZE)) / 1024};
+}
+
+sockaddr_in resolve(const std::string& address) {
+    const auto colon = std::min(address.rfind(':'), address.size());
+    const addrinfo hints{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    const auto port = address.substr(std::min(colon + 1, address.size()));
+    if (getaddrinfo(address.substr(0, colon).c_str(), port.c_str(), &hints, &found) || !found) {
+        fmt::print(stderr, "{}: no such address\n", address);
+        std::exit(1);
+    }
+    sockaddr_in result;
+    std::memcpy(&result, found->ai_addr, sizeof result);
+    freeaddrinfo(found);
+    return result;
+}
+
+/// Some of the players, who share a thread.
+struct Group {
+    std::vector<std::unique_ptr<Player>> players;
+    int poll = epoll_create1(0);
+    Figures figures;
+
+    void add(std::unique_ptr<Player> player) {
+        epoll_event event{.events = EPOLLIN, .data = {.ptr = player.get()}};
+        epoll_ctl(poll, EPOLL_CTL_ADD, player->socket, &event);
+        players.push_back(std::move(player));
+    }
+
+    void play(std::chrono::steady_clock::time_point end) {
+        std::array<epoll_event, 64> events;
+        while (std::chrono::steady_clock::now() < end) {
+            const int count = epoll_wait(poll, events.data(), int(events.size()), 10);
+            for (int i = 0; i < count; ++i) {
+                auto& player = *static_cast<Player*>(events[std::size_t(i)].data.ptr);
+                if (player.read(figures)) continue;
+                fmt::print("a player was sent away\n");
+                epoll_ctl(poll, EPOLL_CTL_DEL, player.socket, nullptr);
+            }
+        }
+    }
+};
+
+void play(std::span<Group> groups, std::chrono::milliseconds time) {
+    const auto end = std::chrono::steady_clock::now() + time;
+    std::vector<std::jthread> threads;
+    for (auto& group : groups) threads.emplace_back([&group, end] { group.play(end); });
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    std::string address;
+    pid_t pid = 0;
+    for (int i = 1; i < count; ++i) {
+        const auto option = options.find(arguments[i]);
+        if (option != options.end() && i + 1 < count)
+            option->second = std::atoi(arguments[++i]);
+        else if (address.empty())
+            address = arguments[i];
+        else
+            pid = std::atoi(arguments[i]);
+    }
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+    if (address.empty()) std::tie(address, pid) = start_stand_in();
+    const sockaddr_in server = resolve(address);
+
+    const Costs before = costs_of(pid);
+    std::vector<std::unique_ptr<Player>> silent;
+    for (int i = 0; i < options["--idle"]; ++i) silent.push_back(std::make_unique<Player>(server, "idle"));
+    if (options["--idle"]) {
+        const Costs connected = costs_of(pid);
+        std::this_thread::sleep_for(5s);
+        const Costs later = costs_of(pid);
+        fmt::print("{} idle connections: {:.1f} kB and {:.4f} % of a core each\n", silent.size(),
+                   double(later.kB - before.kB) / double(silent.size()),
+                   (later.cpu - connected.cpu) / 5 * 100 / double(silent.size()));
+    }
+    for (int i = 0; i < options["--stalled"]; ++i)
+        silent.push_back(std::make_unique<Player>(server, "stalled" + std::to_string(i)));
+
+    std::vector<Group> groups(4);
+    const int players = options["--players"], seconds = options["--seconds"];
+    for (int i = 0; i < players; ++i)
+        groups[std::size_t(i) % groups.size()].add(std::make_unique<Player>(server, "player" + std::to_string(i)));
+    play(groups, 1s);
+    for (auto& group : groups) group.figures = {};
+
+    const Costs start = costs_of(pid);
+    play(groups, std::chrono::seconds(seconds));
+    const Costs end = costs_of(pid);
+    const auto figures = std::make_unique<Figures>();
+    for (const auto& group : groups) figures->add(group.figures);
+
+    fmt::print("{} players: {} updates a second each, {} out of order, {} lost\n", players,
+               figures->updates / std::uint64_t(players * seconds), figures->disorder, figures->lost);
+    fmt::print("delay: {:.2f} ms usually, 99 % below {:.2f} ms, 99.9 % below {:.2f} ms, at most {:.2f} ms\n",
+               figures->delay_at(0.5), figures->delay_at(0.99), figures->delay_at(0.999), figures->delay_at(1));
+    if (pid) fmt::print("server: {:.1f} % of a core, {} MB\n", (end.cpu - start.cpu) / seconds * 100, end.kB / 1024);
+}
