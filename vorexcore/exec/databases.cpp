@@ -56,17 +56,15 @@ std::string_view rest_of(std::string_view text) {
     return text;
 }
 
+/// On one line, and no longer than a glance takes.
 std::string shortened(std::string_view text) {
-    constexpr int longest = 48;
-    std::string out;
-    int characters = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const bool blank = text[i] == ' ' || (text[i] >= '\t' && text[i] <= '\r');
-        if (blank && out.ends_with(' ')) continue;
-        if (!continues(text[i]) && characters++ == longest) break;
-        out += blank ? ' ' : text[i];
+    std::string line;
+    for (const char byte : text) {
+        const bool blank = byte == ' ' || (byte >= '\t' && byte <= '\r');
+        if (!blank || !line.ends_with(' ')) line += blank ? ' ' : byte;
     }
-    return out;
+    line.resize(byte_of_character(line, 48));
+    return line;
 }
 
 Result<> bind(sqlite3_stmt* statement, const std::string& name, const GameValue& value) {
@@ -320,7 +318,7 @@ bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) !
 Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
     return channel_blocking([&]() -> Result<> {
         auto database = std::make_shared<Database>(path, writable);
-        std::string image = TRY(loader.find(path)).value_or("");
+        std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
         if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
         auto connected = database->connect(std::move(image));
         if (connected) connected = database->check();

@@ -69,7 +69,8 @@ Result<> FileHandles::open(HandleNumber number, std::string path, FileMode mode,
         File file{.path = std::move(path), .input_only = mode == FileMode::Input};
         if (mode == FileMode::Input) file.lines = split_lines(TRY(loader.read_text(file.path)));
         // Only a file that isn't there starts empty: one that can't be read would be lost when this one is closed.
-        if (mode == FileMode::Append) file.lines = split_lines(TRY(loader.find(file.path)).value_or(""));
+        if (mode == FileMode::Append)
+            file.lines = split_lines(TRY(loader.find(file.path, FileLoader::Content::text)).value_or(""));
         handles.emplace(number, Handle{std::move(file)});
         return {};
     });

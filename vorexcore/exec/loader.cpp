@@ -72,7 +72,7 @@ public:
         if (error) root = fs::absolute(folder).lexically_normal();
     }
 
-    Result<std::optional<std::string>> find(std::string_view path) override {
+    Result<std::optional<std::string>> find(std::string_view path, Content) override {
         const fs::path file = TRY(inside(path));
         std::string content;
         const File opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
@@ -147,14 +147,14 @@ private:
 
 }  // namespace
 
-Result<std::string> FileLoader::read(std::string_view path) {
-    auto content = TRY(find(path));
+Result<std::string> FileLoader::read(std::string_view path, Content kind) {
+    auto content = TRY(find(path, kind));
     if (!content) return Failure{fmt::format("Cannot read '{}': {}", path, system_text(ENOENT))};
     return std::move(*content);
 }
 
 Result<std::string> FileLoader::read_text(std::string_view path) {
-    std::string content = TRY(read(path));
+    std::string content = TRY(read(path, Content::text));
     if (valid_utf8(content) != content)
         return Failure{fmt::format("Cannot read '{}': stream did not contain valid UTF-8", path)};
     return content;

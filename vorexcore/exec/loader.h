@@ -15,11 +15,12 @@ namespace vorex {
 /// may call it; it may take long, so call it inside channel_blocking().
 class FileLoader {
 public:
-    enum class Content : std::uint8_t { text, bytes };  // a store may keep them differently
+    /// What a file is written as, and should be read as again: a store may keep them differently.
+    enum class Content : std::uint8_t { text, bytes };
 
     virtual ~FileLoader() = default;
     /// Nothing if there is no such file; a file that can't be read is a failure.
-    virtual Result<std::optional<std::string>> find(std::string_view path) = 0;
+    virtual Result<std::optional<std::string>> find(std::string_view path, Content kind) = 0;
     virtual bool exists(std::string_view path) = 0;
     /// In place of what was there, which stays whole if this fails.
     virtual Result<> write(std::string_view path, std::string_view content, Content kind) = 0;
@@ -27,7 +28,7 @@ public:
     virtual Result<std::vector<std::string>> list(std::string_view folder) = 0;
 
     /// A file that must be there.
-    Result<std::string> read(std::string_view path);
+    Result<std::string> read(std::string_view path, Content kind = Content::bytes);
     /// The same for one that must be a text.
     Result<std::string> read_text(std::string_view path);
 };
