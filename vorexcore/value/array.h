@@ -45,9 +45,11 @@ public:
     }
     GameValue get(std::int64_t index) const { return get(std::span(&index, 1)); }
     /// False where there is no such element.
-    bool set(std::span<const std::int64_t> index, GameValue value) {
+    bool set(std::span<const std::int64_t> index, GameValue value) { return exchange(index, value); }
+    /// The same, and hands back what was there: whoever holds a lock lets it die later.
+    bool exchange(std::span<const std::int64_t> index, GameValue& value) {
         if (is_view()) return set_in_view(index, value);
-        auto hold = guard();  // `value` outlives it, and with it the old element
+        auto hold = guard();
         const auto at = offset(index);
         if (at >= own.size()) return false;
         own[at].swap(value);

@@ -5,6 +5,8 @@
 #include <unicode/utf8.h>
 
 #include <algorithm>
+#include <cstring>
+#include <functional>
 
 namespace vorex {
 
@@ -39,6 +41,49 @@ std::string lower_case(std::string_view text) {
     return change_case(
         text, [](char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; },
         icu::CaseMap::utf8ToLower);
+}
+
+std::size_t count_characters(std::string_view text) {
+    return static_cast<std::size_t>(std::ranges::count_if(text, std::not_fn(continues)));
+}
+
+std::size_t byte_of_character(std::string_view text, std::size_t place) {
+    std::size_t at = 0;
+    while (place >= 8 && text.size() - at >= 8) {  // most texts are plain ASCII: eight characters at once
+        std::uint64_t eight;
+        std::memcpy(&eight, &text[at], 8);
+        if (eight & 0x8080808080808080) break;
+        at += 8, place -= 8;
+    }
+    for (; at < text.size(); ++at)
+        if (!continues(text[at]) && place-- == 0) return at;
+    return text.size();
+}
+
+std::string reversed_characters(std::string_view text) {
+    std::string result(text.size(), '\0');
+    for (auto place = result.end(); !text.empty();) {
+        const auto letter = text.substr(0, byte_of_character(text, 1));
+        place = std::ranges::copy_backward(letter, place).out;
+        text.remove_prefix(letter.size());
+    }
+    return result;
+}
+
+std::optional<std::string> character(std::uint32_t code) {
+    if (code > 0x10FFFF || U_IS_SURROGATE(code)) return {};
+    char bytes[4];
+    std::int32_t size = 0;
+    U8_APPEND_UNSAFE(bytes, size, code);
+    return std::string(bytes, size);
+}
+
+std::uint32_t first_code(std::string_view text) {
+    if (text.empty()) return 0;
+    std::int32_t at = 0;
+    UChar32 code = 0;
+    U8_NEXT_OR_FFFD(text.data(), at, static_cast<std::int32_t>(text.size()), code);
+    return static_cast<std::uint32_t>(code);
 }
 
 std::string valid_utf8(std::string_view bytes) {

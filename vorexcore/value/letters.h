@@ -1,5 +1,7 @@
 // Letters of all scripts: their case, and where a character begins.
 #pragma once
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,7 +16,18 @@ std::string lower_case(std::string_view text);
 /// The text with U+FFFD in place of what is no UTF-8.
 std::string valid_utf8(std::string_view bytes);
 
+// Texts are UTF-8; games count characters.
+
 /// Whether a byte goes on with a character that began before it.
 constexpr bool continues(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; }
+
+std::size_t count_characters(std::string_view text);
+/// The byte at which the character of this place begins, counted from 0; the text's size when it has fewer.
+std::size_t byte_of_character(std::string_view text, std::size_t place);
+std::string reversed_characters(std::string_view text);
+/// The character with a code; nothing if there is none.
+std::optional<std::string> character(std::uint32_t code);
+/// The code of the first character; 0 for an empty text.
+std::uint32_t first_code(std::string_view text);
 
 }  // namespace vorex

@@ -1,7 +1,7 @@
 #include "vorexcore/value/value.h"
 
+#include <algorithm>
 #include <charconv>
-#include <ranges>
 
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
@@ -113,16 +113,32 @@ std::optional<GameValue> parse_number_text(std::string_view text) {
     return {};
 }
 
-bool has_non_finite(const GameValue& value) {
-    const auto infinite = [](double part) { return !std::isfinite(part); };
+namespace {
+
+/// Nothing if the value is finite.
+std::optional<double> non_finite_part(const GameValue& value) {
+    const auto among = [](const Components& place) -> std::optional<double> {
+        const auto found = std::ranges::find_if_not(place, [](double part) { return std::isfinite(part); });
+        return found == place.end() ? std::nullopt : std::optional(*found);
+    };
     switch (value.kind()) {
-        case Kind::FLOAT: return infinite(value.as_float());
-        case Kind::COORDINATE: return std::ranges::any_of(value.as<Coordinate>().place, infinite);
-        case Kind::RANGE:
-            return std::ranges::any_of(value.as<Range>().start, infinite) ||
-                   std::ranges::any_of(value.as<Range>().end, infinite);
-        default: return false;
+        case Kind::FLOAT: return std::isfinite(value.as_float()) ? std::nullopt : std::optional(value.as_float());
+        case Kind::COORDINATE: return among(value.as<Coordinate>().place);
+        case Kind::RANGE: {
+            const auto start = among(value.as<Range>().start);
+            return start ? start : among(value.as<Range>().end);
+        }
+        default: return {};
     }
+}
+
+}  // namespace
+
+bool has_non_finite(const GameValue& value) { return non_finite_part(value).has_value(); }
+
+std::string_view non_finite_name(const GameValue& value) {
+    const double part = non_finite_part(value).value_or(0);
+    return std::isnan(part) ? "not a number (NaN)" : part > 0 ? "infinite" : "negative infinity";
 }
 
 // ---- the smaller payloads ----

@@ -172,6 +172,8 @@ std::optional<double> parse_float(std::string_view text);
 
 /// Whether a FLOAT, or a part of a COORDINATE or RANGE, is infinite or not a number.
 bool has_non_finite(const GameValue& value);
+/// "infinite", "negative infinity" or "not a number (NaN)": the first such part of the value.
+std::string_view non_finite_name(const GameValue& value);
 
 /// The equality of the = operator: numbers by value, a text with another kind by the number that it says, arrays and
 /// objects by what they hold.
