@@ -17,6 +17,21 @@ class ExecContext;
 class Program;
 struct Builtin;
 
+/// A value as text; one that is a text isn't copied.
+class Shown {
+public:
+    explicit Shown(const GameValue& value)
+        : made(value.is_text() ? "" : display(value)), text(value.is_text() ? value.text() : made) {}
+    Shown(const Shown&) = delete;
+    operator std::string_view() const { return text; }
+    std::string_view operator*() const { return text; }
+    const std::string_view* operator->() const { return &text; }
+
+private:
+    const std::string made;
+    const std::string_view text;
+};
+
 /// What a function sees of one call. A function without optional parameters always gets all of its arguments.
 struct BuiltinCall {
     ExecContext& context;
@@ -27,10 +42,12 @@ struct BuiltinCall {
     std::size_t count() const { return arguments.size(); }
     double number(std::size_t place) const { return to_f64(arguments[place]); }
     std::int64_t integer(std::size_t place) const { return to_i64(arguments[place]); }
-    std::string text(std::size_t place) const { return display(arguments[place]); }
+    Shown text(std::size_t place) const { return Shown(arguments[place]); }
 
     /// Reports a fault under the function's name, which stops the program, and hands back what the call still gives.
     GameValue refuse(std::string_view message, std::optional<std::string_view> hint, GameValue otherwise = 0) const;
+    /// The result would be larger than texts and arrays may be.
+    GameValue refuse_size() const;
 };
 
 struct Builtin {

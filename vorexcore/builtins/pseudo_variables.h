@@ -1,0 +1,22 @@
+// Names that a program reads like variables, without brackets; their value is worked out at every read.
+#pragma once
+#include <span>
+
+#include "vorexcore/builtins/builtin.h"
+
+namespace vorex {
+
+struct PseudoVariable {
+    std::string_view name;  // in capitals
+    GameValue (*read)(ExecContext&);
+    std::string_view gives;
+    std::string_view category;
+    std::uint8_t traits = 0;  // as a Builtin's
+};
+
+/// The clock, random numbers and constants.
+extern const std::span<const PseudoVariable> program_variables;
+
+std::span<const PseudoVariable* const> all_pseudo_variables();
+
+}  // namespace vorex
