@@ -172,18 +172,25 @@ void ExecContext::report(std::string_view statement, std::string_view message, s
 
     ProgramError error{.message = std::string(message)};
     if (!statement.empty()) error.statement = statement;
-    if (hint) error.hint = hint;
+    if (hint)
+        error.hint = hint;
+    else if (program.language == LanguageKind::Python)
+        error.hint = language_note(statement, message);
     if (position) {
         if (position->file) error.file = *position->file;
         error.line = position->line;
         error.column = position->column;
     }
-    error.report = format_report(statement, message, hint, error.file, error.line, error.column);
+    error.report = format_report(statement, message, error.hint, error.file, error.line, error.column);
     if (program.system) program.system->send(error);
     halt();
     kill();
     if (program.debugger && program.debugger->defer_end(*this, heard)) return;
     if (program.system) program.system->send_end(1);
+}
+
+void ExecContext::report_resource(std::string_view statement, std::string_view error) {
+    report(statement, Report::graphics_error, {statement, error, resource_message(statement, error)});
 }
 
 void ExecContext::report(std::string_view statement, Report report, ReportValues values, std::size_t tip) {
@@ -284,6 +291,7 @@ bool ExecContext::has_variable(std::string_view name) {
 
 void ExecContext::assign_by_name(std::string_view name, GameValue value) {
     Symbol& symbol = *program.intern(name);
+    symbol.stored = true;
     if (symbol.constant) return refuse_constant(symbol);
     GameValue* there = local(symbol);
     if (there && there->is_set()) {

@@ -59,6 +59,8 @@ public:
     /// The same in the words of the table, under the name that stands there or under another one.
     void report(Report report, ReportValues values = {}, std::size_t tip = 0);
     void report(std::string_view statement, Report report, ReportValues values = {}, std::size_t tip = 0);
+    /// What the graphics side answered to a statement.
+    void report_resource(std::string_view statement, std::string_view error);
 
     // ---- running ----
 

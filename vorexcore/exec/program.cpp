@@ -11,11 +11,15 @@
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/random.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/value/object.h"
 
 namespace vorex {
 
 Program::Program()
-    : threads(std::make_unique<ThreadTable>()),
+    : host_data(make_object()),
+      my_data(make_object()),
+      net_data(make_object()),
+      threads(std::make_unique<ThreadTable>()),
       timers(std::make_unique<ThreadTable>()),
       events(std::make_unique<EventTable>()),
       render_callbacks(std::make_unique<RenderCallbacks>()),

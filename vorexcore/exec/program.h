@@ -36,6 +36,7 @@ class RenderCallbacks;
 class SpriteWorld;
 class SystemChannel;
 class ThreadTable;
+class TypeTable;
 class VideoBus;
 struct CallWith;
 
@@ -103,7 +104,8 @@ public:
     bool has_slot = false;     // it belongs to a player slot of a multiplayer game
     bool server_side = false;  // it is the authoritative side of one
 
-    std::shared_ptr<NetState> net;  // none outside a multiplayer game
+    std::shared_ptr<NetState> net;                 // none outside a multiplayer game
+    const GameValue host_data, my_data, net_data;  // there, what it reads as HOST, ME and VOREXNET: objects
     std::shared_ptr<SpriteWorld> world;
     std::shared_ptr<GraphicsBus> graphics;
     std::shared_ptr<AudioBus> audio;  // none without sound
@@ -115,6 +117,7 @@ public:
     std::shared_ptr<FontStore> fonts;
     std::shared_ptr<MusicBank> music;
     std::shared_ptr<InstrumentBank> instruments;
+    std::shared_ptr<TypeTable> types;  // of a classic program
 
     // Always there.
     const std::unique_ptr<ThreadTable> threads, timers;

@@ -73,6 +73,7 @@ struct Symbol {
     std::atomic<const Builtin*> builtin{nullptr};
     std::atomic<bool> hosted{false};              // Program::host_function finds a script's function
     std::atomic<bool> constant{false};            // may not be assigned
+    std::atomic<bool> stored{false};              // something stores under this name, so that its global may be set
     std::atomic<bool> in_base{false};             // some thread's base scope holds this name
     int base_slot = -1;                           // its slot in the main program's frame
     GameValue (*pseudo)(ExecContext&) = nullptr;  // worked out at every read, as TIMER is

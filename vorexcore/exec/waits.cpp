@@ -1,0 +1,45 @@
+#include "vorexcore/exec/waits.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "vorexcore/exec/events.h"
+#include "vorexcore/exec/random.h"
+
+namespace vorex {
+
+/// As long as a clock can tell; nothing for less than nothing.
+static std::chrono::nanoseconds duration_of(double milliseconds) {
+    constexpr double longest = 1e12;  // thirty years
+    const double limited = milliseconds > 0 ? std::min(milliseconds, longest) : 0;
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::duration<double, std::milli>(limited));
+}
+
+void delay(ExecContext& context, double milliseconds) {
+    context.reset_budget();
+    if (milliseconds > 0) context.wait(duration_of(milliseconds));
+}
+
+void delay_until(ExecContext& context, std::string_view event, std::optional<double> milliseconds) {
+    context.reset_budget();
+    EventTable& events = *context.program.events;
+    const auto until =
+        milliseconds ? time_after(duration_of(*milliseconds)) : std::chrono::steady_clock::time_point::max();
+    events.wait(event, events.count(event), until, context.stopping);
+}
+
+void randomize(Program& program, const GameValue* seed) {
+    std::uint64_t number = 0;
+    if (!seed) {
+        const auto now = std::chrono::system_clock::now().time_since_epoch();
+        number = static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::nanoseconds>(now).count());
+    } else if (seed->is_integer()) {
+        number = static_cast<std::uint64_t>(seed->as_integer());
+    } else if (seed->is_float() && seed->as_float() > 0) {
+        number = seed->as_float() < 0x1p64 ? static_cast<std::uint64_t>(seed->as_float()) : ~std::uint64_t(0);
+    }
+    program.random->reseed(number);
+}
+
+}  // namespace vorex

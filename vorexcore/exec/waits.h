@@ -1,0 +1,17 @@
+// The waits of a program that statements of every language share. A stop ends each of them.
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "vorexcore/exec/context.h"
+
+namespace vorex {
+
+/// DELAY: no time at all for 0, less, or what is no number.
+void delay(ExecContext& context, double milliseconds);
+/// DELAY UNTIL: until the event is fired from now on, or the time is up.
+void delay_until(ExecContext& context, std::string_view event, std::optional<double> milliseconds);
+/// RANDOMIZE: without a seed, another one each time.
+void randomize(Program& program, const GameValue* seed);
+
+}  // namespace vorex
