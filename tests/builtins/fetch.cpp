@@ -1,0 +1,128 @@
+#include "vorexcore/builtins/fetch.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "tests/exec/game.h"
+#include "vorexcore/value/object.h"
+
+namespace vorex {
+
+namespace {
+
+/// Gives one answer after the other and remembers what was asked.
+class Server {
+public:
+    explicit Server(std::vector<std::string> answers) : listener(::socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        ::bind(listener, reinterpret_cast<sockaddr*>(&address), size);
+        ::listen(listener, 5);
+        ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+        url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
+        thread = std::jthread([this, answers = std::move(answers)] {
+            for (const std::string& answer : answers) serve(answer);
+        });
+    }
+    ~Server() {
+        thread.join();
+        ::close(listener);
+    }
+
+    std::string url;
+    std::vector<std::string> requests;
+
+private:
+    void serve(const std::string& answer) {
+        const int connection = ::accept(listener, nullptr, nullptr);
+        std::string request;
+        char part[4096];
+        const auto complete = [&] {
+            const auto head = request.find("\r\n\r\n"), length = request.find("Content-Length: ");
+            return head != request.npos &&
+                   request.size() >= head + 4 + (length < head ? std::atoi(&request[length + 16]) : 0);
+        };
+        while (!complete()) {
+            const auto size = ::recv(connection, part, sizeof part, 0);
+            if (size <= 0) break;
+            request.append(part, size);
+        }
+        requests.push_back(request);
+        ::send(connection, answer.data(), answer.size(), MSG_NOSIGNAL);
+        ::close(connection);
+    }
+
+    const int listener;
+    std::jthread thread;
+};
+
+FetchOutcome fetch(std::string_view url, std::string_view method, GameValue body = GameValue::unset(),
+                   const GameValue& headers = {}) {
+    return http_fetch({.url = url, .method = method, .body = std::move(body), .headers = headers.get_if<Object>()}, {});
+}
+
+TEST(Fetch, SendsMethodHeadersAndBody) {
+    Server server({"HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\nno such thing",
+                   "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n",
+                   "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\n\xE4"});
+    const FetchOutcome missing = fetch(server.url + "a", "get");
+    EXPECT_EQ(missing.status, 404);
+    EXPECT_EQ(missing.text, "no such thing");
+    fetch(server.url, "POST", make_object({{"HP", 3}}), make_object({{"X-Key", "secret"}, {"x-key", "newer"}}));
+    fetch(server.url, "put", "plain");
+    EXPECT_EQ(fetch(server.url, "GET").text, "ä");
+
+    EXPECT_THAT(server.requests[0], testing::StartsWith("GET /a HTTP/1.1\r\n"));
+    EXPECT_THAT(server.requests[1], testing::StartsWith("POST / "));
+    EXPECT_THAT(server.requests[1], HasSubstr("content-type: application/json\r\n"));
+    EXPECT_THAT(server.requests[1], HasSubstr("x-key: newer\r\n"));
+    EXPECT_THAT(server.requests[1], testing::EndsWith("\r\n\r\n{\"HP\":3}"));
+    EXPECT_THAT(server.requests[2], testing::StartsWith("PUT / "));
+    EXPECT_THAT(server.requests[2], testing::Not(testing::ContainsRegex("[Cc]ontent-[Tt]ype")));
+    EXPECT_THAT(server.requests[2], testing::EndsWith("\r\n\r\nplain"));
+}
+
+TEST(Fetch, TellsWhyNothingCame) {
+    const std::tuple<FetchOutcome, std::string_view> cases[] = {
+        {fetch("http://localhost/", "BAD METHOD"), "invalid HTTP method 'BAD METHOD': "},
+        {fetch("http://127.0.0.1:1/", "GET"), "fetch failed: "},
+        {fetch("file:///etc/passwd", "GET"), "fetch failed: "},
+        {fetch("http://localhost/", "GET", 1, make_object({{"a b", 1}})), "invalid header name 'a b': "},
+        {fetch("http://localhost/", "GET", 1, make_object({{"a", "1\r\nb: 2"}})), "invalid header value for 'a': "}};
+    for (const auto& [outcome, text] : cases) {
+        EXPECT_EQ(outcome.status, 0);
+        EXPECT_THAT(outcome.text, testing::StartsWith(std::string(text)));
+    }
+}
+
+TEST(Fetch, FollowsNoRedirectToAFile) {
+    Server server({"HTTP/1.1 302 Found\r\nLocation: file:///etc/passwd\r\nConnection: close\r\n\r\n"});
+    EXPECT_THAT(fetch(server.url, "GET").text, testing::Not(HasSubstr("root")));
+}
+
+TEST(Fetch, EndsWithAStop) {
+    const int silent = ::socket(AF_INET, SOCK_STREAM, 0);  // listens, and never answers
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ::bind(silent, reinterpret_cast<sockaddr*>(&address), size);
+    ::listen(silent, 1);
+    ::getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size);
+
+    StopSignal signal;
+    std::jthread other([&] {
+        std::this_thread::sleep_for(20ms);
+        signal.stop();
+    });
+    const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    EXPECT_EQ(http_fetch({.url = url, .method = "GET"}, signal).status, 0);
+    ::close(silent);
+}
+
+}  // namespace
+
+}  // namespace vorex
