@@ -25,6 +25,7 @@ struct Step {
         // Where to go on. A choice remembers the place in the text, and what to try from there after a failure.
         jump,
         test,      // jumps unless a byte of a set comes next
+        without,   // jumps unless a word comes next
         dispatch,  // jumps by the next byte
         choose,    // makes a choice
         commit,    // drops the last choice and jumps
@@ -36,6 +37,11 @@ struct Step {
         leave,
         give_up,  // the last step but one, where the first choice goes
         finish,   // the last step, to which the first call returns
+
+        // Two or three of the most frequent steps in one. They stand in the place of the first and skip the second.
+        spaced_test,    // blanks, test
+        spaced_ending,  // blanks, and a test that would jump to `close`
+        enter,          // a call to a rule that begins with `open`; it jumps behind that
 
         // What matching leaves.
         open,         // begins a pair or label
@@ -65,7 +71,7 @@ struct Word {
 struct Code {
     std::vector<Step> steps;
     std::vector<std::uint32_t> entries;  // where each rule begins when a parse starts there
-    std::vector<std::array<std::uint64_t, 4>> sets;
+    std::vector<std::array<bool, 256>> sets;
     std::vector<Word> words;
     std::array<std::uint8_t, 256> classes;  // bytes between which no dispatch tells a difference
     std::vector<std::uint32_t> targets;     // of dispatches, one for each class

@@ -2,6 +2,8 @@
 #include <map>
 #include <optional>
 #include <stdexcept>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "vorexgrammar/code.h"
 
@@ -11,7 +13,7 @@ namespace {
 
 // Rules that the grammars try several times at one place, each time with all that they hold: without a memory, the time
 // would grow with the power of the nesting.
-constexpr std::string_view REMEMBERED[] = {"expression", "shader_expr", "paren", "function_block"};
+constexpr std::string_view REMEMBERED[] = {"expression", "shader_expr", "paren", "closure", "function_block"};
 
 // What rules leave where they stand. Code that notes attempts tells only whether it is inside an odd number of `!`.
 enum class Leaves : std::uint8_t { nothing, pairs, expected, unexpected };
@@ -54,6 +56,7 @@ public:
         for (Step& one : code.steps) {
             if (one.kind == Step::call) one.target = routines[one.target].address;
         }
+        shorten();
         return std::move(code);
     }
 
@@ -74,7 +77,7 @@ private:
         int whitespace = notation.find("WHITESPACE");
         if (whitespace >= 0) {
             auto set = single(rule(whitespace).body, {false, Leaves::nothing}, false);
-            if (!set || set->test(0)) throw std::invalid_argument("grammar: WHITESPACE must match single characters");
+            if (!set) throw std::invalid_argument("grammar: WHITESPACE must match single characters");
             blank_bytes = *set;
         }
         for (std::size_t byte = 0; byte < 256; ++byte) code.blanks[byte] = blank_bytes.test(byte);
@@ -144,20 +147,20 @@ private:
 
     // Bytes that no first set tells apart share a class.
     void find_classes() {
-        std::vector<ByteSet> sets{blank_bytes};
+        std::unordered_set<ByteSet> sets{blank_bytes};
         for (const Item& one : notation.items) {
-            if (one.kind == Item::one_of) sets.push_back(one.bytes);
-            if (one.kind == Item::literal || one.kind == Item::any_case) sets.push_back(first_of(one));
+            if (one.kind == Item::one_of) sets.insert(one.bytes);
+            if (one.kind == Item::literal || one.kind == Item::any_case) sets.insert(first_of(one));
         }
-        std::sort(sets.begin(), sets.end(), [](auto& a, auto& b) { return a.to_string() < b.to_string(); });
-        sets.erase(std::unique(sets.begin(), sets.end()), sets.end());
-        std::map<std::vector<bool>, std::uint8_t> found;
-        for (std::size_t byte = 0; byte < 256; ++byte) {
-            std::vector<bool> in;
-            for (const ByteSet& set : sets) in.push_back(set.test(byte));
-            code.classes[byte] = found.emplace(in, static_cast<std::uint8_t>(found.size())).first->second;
+        code.classes.fill(0);
+        for (const ByteSet& set : sets) {
+            std::map<std::pair<std::uint8_t, bool>, std::uint8_t> parts;
+            for (std::size_t byte = 0; byte < 256; ++byte) {
+                std::pair part{code.classes[byte], set.test(byte)};
+                code.classes[byte] = parts.emplace(part, static_cast<std::uint8_t>(parts.size())).first->second;
+            }
+            class_count = parts.size();
         }
-        class_count = found.size();
     }
 
     Setting inside(const Rule& one, Setting setting) const {
@@ -260,13 +263,12 @@ private:
     }
 
     std::int16_t set(const ByteSet& bytes) {
-        std::array<std::uint64_t, 4> words{};
-        for (std::size_t byte = 0; byte < 256; ++byte) {
-            if (bytes.test(byte)) words[byte / 64] |= std::uint64_t{1} << byte % 64;
+        auto [known, is_new] = set_numbers.try_emplace(bytes, code.sets.size());
+        if (is_new) {
+            code.sets.emplace_back();
+            for (std::size_t byte = 0; byte < 256; ++byte) code.sets.back()[byte] = bytes.test(byte);
         }
-        auto found = std::find(code.sets.begin(), code.sets.end(), words);
-        if (found == code.sets.end()) found = code.sets.insert(found, words);
-        return small(static_cast<std::size_t>(found - code.sets.begin()));
+        return small(known->second);
     }
 
     std::uint32_t routine(int number, Setting setting) {
@@ -323,6 +325,23 @@ private:
             step({Step::matched, small(static_cast<std::size_t>(number)), unexpected});
             land(attempt);
             step({Step::missed, small(static_cast<std::size_t>(number)), unexpected});
+        }
+    }
+
+    // Puts the most frequent steps together. From the end, since some steps look at later ones.
+    void shorten() {
+        for (std::size_t i = code.steps.size() - 2; i-- > 0;) {
+            Step& one = code.steps[i];
+            const Step& next = code.steps[i + 1];
+            if (one.kind == Step::jump) {
+                const Step& there = code.steps[one.target];
+                if (there.kind == Step::close || there.kind == Step::leave || there.kind == Step::jump) one = there;
+            } else if (one.kind == Step::call && code.steps[one.target].kind == Step::open) {
+                one = {Step::enter, code.steps[one.target].number, one.target + 1};
+            } else if (one.kind == Step::blanks && next.kind == Step::test) {
+                bool ending = code.steps[next.target].kind == Step::close;
+                one = {ending ? Step::spaced_ending : Step::spaced_test, next.number, next.target};
+            }
         }
     }
 
@@ -398,19 +417,44 @@ private:
         step({Step::call, 0, routine(called, setting)});
     }
 
+    // Up to eight bytes of a literal.
+    std::int16_t word_number(const Item& literal, std::size_t begin) {
+        std::string part = literal.text.substr(begin, 8);
+        Word word{0, 0, 0, static_cast<std::uint32_t>(part.size())};
+        for (std::size_t i = 0; i < part.size(); ++i) {  // the first byte is the lowest
+            bool letter = literal.kind == Item::any_case && part[i] >= 'a' && part[i] <= 'z';
+            word.value |= std::uint64_t{static_cast<unsigned char>(part[i])} << 8 * i;
+            word.fold |= std::uint64_t{letter ? 0x20u : 0u} << 8 * i;
+            word.mask |= std::uint64_t{0xff} << 8 * i;
+        }
+        auto [known, is_new] = word_numbers.try_emplace({word.value, word.fold}, code.words.size());
+        if (is_new) code.words.push_back(word);
+        return small(known->second);
+    }
+
     void emit_word(const Item& literal) {
         for (std::size_t begin = 0; begin < literal.text.size(); begin += 8) {
-            std::string part = literal.text.substr(begin, 8);
-            Word word{0, 0, 0, static_cast<std::uint32_t>(part.size())};
-            for (std::size_t i = 0; i < part.size(); ++i) {  // the first byte is the lowest
-                bool letter = literal.kind == Item::any_case && part[i] >= 'a' && part[i] <= 'z';
-                word.value |= std::uint64_t{static_cast<unsigned char>(part[i])} << 8 * i;
-                word.fold |= std::uint64_t{letter ? 0x20u : 0u} << 8 * i;
-                word.mask |= std::uint64_t{0xff} << 8 * i;
-            }
-            step({Step::word, small(code.words.size())});
-            code.words.push_back(word);
+            step({Step::word, word_number(literal, begin)});
         }
+    }
+
+    // The literal by which every match of an item begins; -1 if there is no such.
+    int first_word(int number) const {
+        const Item* one = &item(number);
+        for (int depth = 0; depth < 20; ++depth) {
+            switch (one->kind) {
+                case Item::literal:
+                case Item::any_case: return number;
+                case Item::sequence:
+                case Item::plus:
+                case Item::times:
+                case Item::label: number = one->items[0]; break;
+                case Item::rule: number = rule(one->number).body; break;
+                default: return -1;
+            }
+            one = &item(number);
+        }
+        return -1;
     }
 
     void emit_choice(const Item& choice, Setting setting) {
@@ -418,6 +462,10 @@ private:
         auto alternatives = [&](const std::vector<int>& items, bool shared) {
             for (std::size_t i = 0; i < items.size(); ++i) {
                 bool last = i + 1 == items.size();
+                std::optional<std::uint32_t> test;
+                if (int word = shared ? first_word(items[i]) : -1; word >= 0) {
+                    test = step({Step::without, word_number(item(word), 0)});
+                }
                 std::uint32_t other = last ? 0 : step({Step::choose});
                 if (shared && weight(items[i], setting) > 3) {  // it may stand in several lists
                     emit_call(items[i], setting);
@@ -426,6 +474,7 @@ private:
                 }
                 ends.push_back(step({last ? Step::jump : Step::commit}));
                 if (!last) land(other);
+                if (!last && test) land(*test);
             }
         };
         if (setting.leaves > Leaves::pairs) {
@@ -530,6 +579,8 @@ private:
     std::vector<First> firsts;  // of the rules
     std::size_t class_count = 0;
     std::size_t memories = 0;
+    std::unordered_map<ByteSet, std::size_t> set_numbers;
+    std::map<std::pair<std::uint64_t, std::uint64_t>, std::size_t> word_numbers;
     std::vector<Routine> routines;
     std::map<std::pair<int, Setting>, std::size_t> routine_numbers;
 };

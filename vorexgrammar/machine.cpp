@@ -1,5 +1,6 @@
 #include "vorexgrammar/machine.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -18,21 +19,26 @@ constexpr std::size_t MAX_CALLS = 4096;
 // Noting attempts also enters rules that can't match, so it may go a little deeper than the search for pairs did.
 constexpr std::size_t MORE_CALLS = 1024;
 // Ways of writing that would take time without bound end like those that nest too deeply.
-constexpr std::uint64_t FAILURES_PER_BYTE = 2000, MORE_FAILURES = 10'000'000;
+constexpr std::uint64_t FAILURES_PER_BYTE = 200, MORE_FAILURES = 1'000'000;
 
 static_assert(std::endian::native == std::endian::little, "the first byte of a word is its lowest");
 
 constexpr std::uint32_t FAILED = 0xffffffff;
 
+// Behind the text stands a byte that is in no set and no word. UTF-8 doesn't have it; should a text have it all the
+// same, it is read as another byte that UTF-8 doesn't have.
+constexpr unsigned char END = 0xff, BAD_BYTE = 0xfe;
+
 struct Call {
-    std::uint32_t back;
+    const Step* back;
     std::uint32_t token;  // the one that the rule has begun
 };
 
 struct Choice {
-    std::uint32_t otherwise;  // the step to go on with after a failure
-    std::uint32_t place;
-    std::uint32_t calls, tokens;
+    const Step* otherwise;  // after a failure
+    const unsigned char* at;
+    Call* call;
+    std::uint32_t tokens;
 };
 
 // What came of a rule at one place. Its tokens are still where they were written until a failure takes them back; only
@@ -65,23 +71,24 @@ struct Free {
 template <class T>
 class Store {
 public:
-    explicit Store(std::size_t size) : held(static_cast<T*>(std::malloc(size * sizeof(T)))), size(size) {
+    explicit Store(std::size_t count) : held(static_cast<T*>(std::malloc(count * sizeof(T)))), count(count) {
         if (!held) throw std::bad_alloc();
     }
     T* begin() const { return held.get(); }
-    T* end() const { return held.get() + size; }
+    T* end() const { return held.get() + count; }
     void resize(std::size_t wanted) {
         void* moved = std::realloc(held.get(), wanted * sizeof(T));
         if (!moved) throw std::bad_alloc();
         (void)held.release();
         held.reset(static_cast<T*>(moved));
-        size = wanted;
+        count = wanted;
     }
+    std::size_t size() const { return count; }
     T* release() { return held.release(); }
 
 private:
     std::unique_ptr<T, Free> held;
-    std::size_t size;
+    std::size_t count;
 };
 
 template <Purpose purpose>
@@ -89,7 +96,8 @@ class Machine {
 public:
     Machine(const Code& code, std::string_view text) : code(code), text(text.size() + sizeof(std::uint64_t)) {
         std::memcpy(this->text.begin(), text.data(), text.size());
-        std::memset(this->text.begin() + text.size(), 0, sizeof(std::uint64_t));  // ends all sets and words
+        std::replace(this->text.begin(), this->text.begin() + text.size(), END, BAD_BYTE);
+        std::memset(this->text.begin() + text.size(), END, sizeof(std::uint64_t));
         limit = text.size() * FAILURES_PER_BYTE + MORE_FAILURES;
     }
 
@@ -114,6 +122,8 @@ private:
             last_written = memory.tokens + 1;
         }
         if (!pairs) {
+            drop_repeats(attempts.expected);
+            drop_repeats(attempts.unexpected);
             remembered.push_back(std::exchange(attempts, std::move(outer.back())));
             outer.pop_back();
             join(remembered.back());
@@ -144,6 +154,14 @@ private:
             attempts.expected.insert(attempts.expected.end(), other.expected.begin(), other.expected.end());
             attempts.unexpected.insert(attempts.unexpected.end(), other.unexpected.begin(), other.unexpected.end());
         }
+    }
+
+    // Attempts are counted only up to two, and would else become more with every memory that is used again.
+    static void drop_repeats(std::vector<RuleNumber>& rules) {
+        if (rules.size() <= 2) return;
+        std::ranges::sort(rules);
+        auto repeats = std::ranges::unique(rules);
+        rules.erase(std::max(repeats.begin(), rules.begin() + 2), rules.end());
     }
 
     // An attempt has ended as it shouldn't. One single attempt within it, at the same place, says more than it does;
@@ -178,43 +196,58 @@ private:
 template <Purpose purpose>
 Match Machine<purpose>::run(RuleNumber start) {
     const unsigned char* const begin = text.begin();
-    const unsigned char* const end = text.end() - sizeof(std::uint64_t);
-    latest_held.reset(static_cast<std::uint32_t*>(std::calloc(static_cast<std::size_t>(end - begin) + 1, 4)));
+    const unsigned char* at = begin;
+    latest_held.reset(static_cast<std::uint32_t*>(std::calloc(text.size(), 4)));
     latest = latest_held.get();
     if (!latest) throw std::bad_alloc();
 
     Store<Call> calls(CALLS);
     Store<Choice> choices(3 * CALLS);
-    Store<Token> tokens(pairs ? static_cast<std::size_t>(end - begin) + 64 : 1);
+    Store<Token> tokens(pairs ? 2 * text.size() : 1);
     Token* token = tokens.begin();
-    std::uint32_t count = 0;  // of tokens
+    std::uint32_t count = 0, room = static_cast<std::uint32_t>(tokens.size());
     std::uint64_t failures = 0;
 
-    // The tops of both stacks are the last entries made. The first call returns to the last step, the first choice goes
-    // to the one before it.
-    Call* call = calls.begin();
-    *call = {static_cast<std::uint32_t>(code.steps.size() - 1), 0};
-    Choice* choice = choices.begin();
-    *choice = {static_cast<std::uint32_t>(code.steps.size() - 2), 0, 0, 0};
     const Step* const steps = code.steps.data();
     const Step* next = steps + code.entries[static_cast<std::size_t>(start)];
-    const unsigned char* at = begin;
+    const std::uint32_t* const targets = code.targets.data();
+    const unsigned char* const classes = code.classes.data();
+    const bool* const blanks = code.blanks.data();
+    const std::array<bool, 256>* const sets = code.sets.data();
+    const Word* const words = code.words.data();
+
+    // The tops of both stacks are the last entries made.
+    Call* call = calls.begin();
+    *call = {steps + code.steps.size() - 1, 0};
+    Choice* choice = choices.begin();
+    *choice = {steps + code.steps.size() - 2, at, call, 0};
 
     auto place = [&] { return static_cast<std::uint32_t>(at - begin); };
-    auto comes = [&](std::int16_t set) {  // a 0 that ends the text is no character
-        return (code.sets[static_cast<std::size_t>(set)][*at / 64] >> *at % 64 & 1) && (*at || at != end);
+    auto comes = [&](std::int16_t set) { return sets[set][*at]; };
+    auto begins = [&](std::int16_t number) {
+        const Word& word = words[number];
+        std::uint64_t bytes;
+        std::memcpy(&bytes, at, sizeof bytes);
+        return ((bytes | word.fold) & word.mask) == word.value;
     };
     auto skip_blanks = [&] {
-        while (code.blanks[*at]) ++at;
+        while (blanks[*at]) ++at;
     };
-    auto choose = [&](std::uint32_t otherwise) {
-        if (choice + 1 == choices.end()) return false;
-        *++choice = {otherwise, place(), static_cast<std::uint32_t>(call - calls.begin()), count};
-        return true;
+    auto make_room = [&](std::uint32_t more) {
+        if (room - count >= more) return;
+        tokens.resize(2 * static_cast<std::size_t>(room) + more);
+        token = tokens.begin();
+        room = static_cast<std::uint32_t>(tokens.size());
     };
     auto leave = [&] {
-        next = steps + call->back;
+        next = call->back;
         --call;
+    };
+    auto close = [&] {
+        Token& own = token[call->token];
+        own.end = place();
+        own.size = count - call->token;
+        leave();
     };
 
     for (;;) {
@@ -229,14 +262,10 @@ Match Machine<purpose>::run(RuleNumber start) {
                 ++at;
                 while ((*at & 0xc0) == 0x80) ++at;
                 continue;
-            case Step::word: {
-                const Word& word = code.words[static_cast<std::size_t>(step.number)];
-                std::uint64_t bytes;
-                std::memcpy(&bytes, at, sizeof bytes);
-                if (((bytes | word.fold) & word.mask) != word.value) goto failed;
-                at += word.size;
+            case Step::word:
+                if (!begins(step.number)) goto failed;
+                at += words[step.number].size;
                 continue;
-            }
             case Step::span:
                 while (comes(step.number)) ++at;
                 continue;
@@ -266,21 +295,37 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::test:
                 if (!comes(step.number)) next = steps + step.target;
                 continue;
-            case Step::dispatch: next = steps + code.targets[step.target + code.classes[*at]]; continue;
+            case Step::without:
+                if (!begins(step.number)) next = steps + step.target;
+                continue;
+            case Step::spaced_test:
+                skip_blanks();
+                next = comes(step.number) ? next + 1 : steps + step.target;
+                continue;
+            case Step::spaced_ending:
+                skip_blanks();
+                if (comes(step.number)) {
+                    ++next;
+                } else {
+                    close();
+                }
+                continue;
+            case Step::dispatch: next = steps + targets[step.target + classes[*at]]; continue;
             case Step::choose:
-                if (!choose(step.target)) goto too_deep;
+                if (++choice == choices.end()) goto too_deep;
+                *choice = {steps + step.target, at, call, count};
                 continue;
             case Step::commit:
                 --choice;
                 next = steps + step.target;
                 continue;
             case Step::again:
-                choice->place = place();
+                choice->at = at;
                 choice->tokens = count;
                 next = steps + step.target;
                 continue;
             case Step::back:
-                at = begin + choice->place;
+                at = choice->at;
                 --choice;
                 next = steps + step.target;
                 continue;
@@ -288,7 +333,7 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::fail: goto failed;
             case Step::call:
                 if (++call == calls.end()) goto too_deep;
-                call->back = static_cast<std::uint32_t>(next - steps);
+                call->back = next;
                 next = steps + step.target;
                 continue;
             case Step::leave: leave(); continue;
@@ -304,31 +349,29 @@ Match Machine<purpose>::run(RuleNumber start) {
                 return match;
             }
 
+            case Step::enter:
+                if (++call == calls.end()) goto too_deep;
+                call->back = next;
+                next = steps + step.target;
+                [[fallthrough]];
             case Step::open:
-                if (token + count == tokens.end()) {
-                    tokens.resize(2 * static_cast<std::size_t>(count));
-                    token = tokens.begin();
-                }
+                make_room(1);
                 token[count] = {step.number, place(), 0, 0};
                 call->token = count++;
                 continue;
-            case Step::close:
-                token[call->token].end = place();
-                token[call->token].size = count - call->token;
-                leave();
-                continue;
+            case Step::close: close(); continue;
             case Step::close_label:
                 if (token[call->token].begin == place()) {
                     count = call->token;
+                    leave();
                 } else {
-                    token[call->token].end = place();
-                    token[call->token].size = count - call->token;
+                    close();
                 }
-                leave();
                 continue;
 
             case Step::attempt:
-                if (!choose(step.target)) goto too_deep;
+                if (++choice == choices.end()) goto too_deep;
+                *choice = {steps + step.target, at, call, count};
                 if (place() == attempts.place) {
                     begun.push_back({place(), attempts.expected.size(), attempts.unexpected.size()});
                 } else {
@@ -349,17 +392,15 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::recall: {
                 const Memory* known = find(place(), step.number);
                 if (!known) {
-                    if (!choose(step.target)) goto too_deep;
+                    if (++choice == choices.end()) goto too_deep;
+                    *choice = {steps + step.target, at, call, count};
                     if (!pairs) outer.push_back(std::exchange(attempts, {place(), {}, {}}));
                     continue;
                 }
                 if (!pairs) join(remembered[static_cast<std::size_t>(known - memories.data())]);
                 if (known->end == FAILED) goto failed;
                 if (known->count > 0) {
-                    while (count + known->count > static_cast<std::size_t>(tokens.end() - token)) {
-                        tokens.resize(2 * static_cast<std::size_t>(tokens.end() - token));
-                        token = tokens.begin();
-                    }
+                    make_room(known->count);
                     std::memcpy(token + count, saved.data() + known->tokens, known->count * sizeof(Token));
                     count += known->count;
                 }
@@ -368,18 +409,20 @@ Match Machine<purpose>::run(RuleNumber start) {
                 continue;
             }
             case Step::remember:
-                remember(choice->place, {0, step.number, place(), choice->tokens, count - choice->tokens});
+                remember(static_cast<std::uint32_t>(choice->at - begin),
+                         {0, step.number, place(), choice->tokens, count - choice->tokens});
                 --choice;
                 continue;
             case Step::remember_failure: remember(place(), {0, step.number, FAILED, 0, 0}); goto failed;
         }
+        __builtin_unreachable();
 
     failed:
         if (++failures > limit) goto too_deep;
         if (last_written > choice->tokens) save(token, choice->tokens, count);
-        next = steps + choice->otherwise;
-        at = begin + choice->place;
-        call = calls.begin() + choice->calls;
+        next = choice->otherwise;
+        at = choice->at;
+        call = choice->call;
         count = choice->tokens;
         --choice;
     }

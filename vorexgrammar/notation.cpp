@@ -190,7 +190,7 @@ private:
         if (word == "SOI") return add({Item::start, {}});
         if (word == "ANY") {
             Item any{Item::one_of, {}};
-            any.bytes.set();
+            any.bytes.set().reset(0xff);  // which UTF-8 doesn't have: it ends the text
             return add(std::move(any));
         }
         references.push_back({add({Item::rule, {}}), word, place});
@@ -199,7 +199,7 @@ private:
 
     int literal(Item::Kind kind) {
         Item item{kind, {}, quoted('"')};
-        if (item.text.empty() || item.text.find('\0') != std::string::npos) fail("no text to match");
+        if (item.text.empty()) fail("no text to match");
         if (kind == Item::any_case) {
             for (char& c : item.text) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
         }
