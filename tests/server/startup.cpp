@@ -313,12 +313,12 @@ TEST_F(Startup, GoesOnWithoutACatalogThatCannotBeRead) {
     EXPECT_THAT(printed([&] { EXPECT_TRUE(load()); }), HasSubstr("(0 product(s); mock backend)\n"));
 }
 
-TEST(StopSignalDeathTest, IsTakenOnceInOrder) {
+TEST(ServerStopSignalDeathTest, IsTakenOnceInOrder) {
     const auto stopped = [] {
-        StopSignal signal;
-        if (StopSignal::is_pending() || signal.wait_for(std::chrono::milliseconds(1))) _exit(1);
+        ServerStopSignal signal;
+        if (ServerStopSignal::is_pending() || signal.wait_for(std::chrono::milliseconds(1))) _exit(1);
         raise(SIGINT);
-        if (!StopSignal::is_pending() || !signal.wait_for(std::chrono::milliseconds(0))) _exit(2);
+        if (!ServerStopSignal::is_pending() || !signal.wait_for(std::chrono::milliseconds(0))) _exit(2);
         raise(SIGINT);  // impatient
         _exit(3);
     };

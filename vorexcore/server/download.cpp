@@ -57,7 +57,7 @@ std::size_t take_body(char* bytes, std::size_t, std::size_t size, void* to) {
     return download.fault.empty() ? size : 0;
 }
 
-int look_up(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return StopSignal::is_pending(); }
+int look_up(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return ServerStopSignal::is_pending(); }
 
 std::string name_in(const std::string& url) {
     constexpr std::string_view ending = ".vorexcart";

@@ -12,12 +12,12 @@ static sigset_t stop_signals() {
     return set;
 }
 
-StopSignal::StopSignal() {
+ServerStopSignal::ServerStopSignal() {
     const auto set = stop_signals();
     pthread_sigmask(SIG_BLOCK, &set, nullptr);
 }
 
-bool StopSignal::wait_for(std::chrono::milliseconds time) {
+bool ServerStopSignal::wait_for(std::chrono::milliseconds time) {
     const auto set = stop_signals();
     const timespec most{time.count() / 1000, time.count() % 1000 * 1'000'000};
     if (sigtimedwait(&set, nullptr, &most) < 0) return false;
@@ -25,7 +25,7 @@ bool StopSignal::wait_for(std::chrono::milliseconds time) {
     return true;
 }
 
-bool StopSignal::is_pending() {
+bool ServerStopSignal::is_pending() {
     sigset_t pending;
     sigpending(&pending);
     return sigismember(&pending, SIGINT) || sigismember(&pending, SIGTERM);

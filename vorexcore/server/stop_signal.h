@@ -5,9 +5,9 @@
 namespace vorex {
 
 /// Made before any thread is started, since threads inherit that they leave these signals to the server.
-class StopSignal {
+class ServerStopSignal {
 public:
-    StopSignal();
+    ServerStopSignal();
 
     /// Whether the server has been asked to end. Asked again afterwards, it ends at once.
     bool wait_for(std::chrono::milliseconds time);
