@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "vorexgrammar/notation.h"
+#include "vorexgrammar/survey.h"
 
 namespace vorex::grammar {
 
@@ -82,6 +82,6 @@ enum class Purpose { pairs, attempts };
 
 /// Two kinds of code come from a grammar. The first finds the pairs and skips whatever can't match by its first byte.
 /// The second is run when the first has failed: it leaves no pairs, but tries everything and notes the attempts.
-Code compile(const Notation& notation, Purpose purpose);
+Code compile(const Survey& grammar, Purpose purpose);
 
 }  // namespace vorex::grammar

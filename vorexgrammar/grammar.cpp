@@ -63,10 +63,11 @@ void order(std::vector<RuleNumber>& rules) {
 
 void ParsedText::FreeTokens::operator()(Pair::Token* tokens) const { std::free(tokens); }
 
-Grammar::Grammar(std::string_view file)
-    : notation(std::make_unique<grammar::Notation>(grammar::read_notation(file))),
-      pairs(std::make_unique<grammar::Code>(grammar::compile(*notation, grammar::Purpose::pairs))),
-      attempts(std::make_unique<grammar::Code>(grammar::compile(*notation, grammar::Purpose::attempts))) {}
+Grammar::Grammar(std::string_view file) : notation(std::make_unique<grammar::Notation>(grammar::read_notation(file))) {
+    grammar::Survey known(*notation);
+    pairs = std::make_unique<grammar::Code>(grammar::compile(known, grammar::Purpose::pairs));
+    attempts = std::make_unique<grammar::Code>(grammar::compile(known, grammar::Purpose::attempts));
+}
 
 Grammar::Grammar(Grammar&&) noexcept = default;
 Grammar::~Grammar() = default;
@@ -79,7 +80,7 @@ RuleNumber Grammar::find_rule(std::string_view name) const { return static_cast<
 const std::vector<Grammar::Label>& Grammar::labels() const { return notation->labels; }
 
 ParsedText Grammar::parse(RuleNumber start, std::string_view text) const {
-    if (text.size() > std::numeric_limits<std::uint32_t>::max() / 2) throw std::length_error("the text is too long");
+    if (text.size() > std::numeric_limits<std::uint32_t>::max() / 16) throw std::length_error("the text is too long");
     ParsedText parsed;
     parsed.source = text.data();
     grammar::Match match = grammar::find_pairs(*pairs, start, text);

@@ -217,8 +217,10 @@ Match Machine<purpose>::run(RuleNumber start) {
     const Word* const words = code.words.data();
 
     // The tops of both stacks are the last entries made.
+    Call* const last_call = calls.end() - 1;
     Call* call = calls.begin();
     *call = {steps + code.steps.size() - 1, 0};
+    Choice* const last_choice = choices.end() - 1;
     Choice* choice = choices.begin();
     *choice = {steps + code.steps.size() - 2, at, call, 0};
 
@@ -312,7 +314,7 @@ Match Machine<purpose>::run(RuleNumber start) {
                 continue;
             case Step::dispatch: next = steps + targets[step.target + classes[*at]]; continue;
             case Step::choose:
-                if (++choice == choices.end()) goto too_deep;
+                if (choice++ == last_choice) goto too_deep;
                 *choice = {steps + step.target, at, call, count};
                 continue;
             case Step::commit:
@@ -332,7 +334,7 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::refuse: --choice; goto failed;
             case Step::fail: goto failed;
             case Step::call:
-                if (++call == calls.end()) goto too_deep;
+                if (call++ == last_call) goto too_deep;
                 call->back = next;
                 next = steps + step.target;
                 continue;
@@ -343,14 +345,14 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::finish: {
                 Match match{Match::matched, nullptr, place(), {}, {}};
                 if (pairs) {
-                    tokens.resize(count + 1);
+                    tokens.resize(count);
                     match.tokens = tokens.release();
                 }
                 return match;
             }
 
             case Step::enter:
-                if (++call == calls.end()) goto too_deep;
+                if (call++ == last_call) goto too_deep;
                 call->back = next;
                 next = steps + step.target;
                 [[fallthrough]];
@@ -370,7 +372,7 @@ Match Machine<purpose>::run(RuleNumber start) {
                 continue;
 
             case Step::attempt:
-                if (++choice == choices.end()) goto too_deep;
+                if (choice++ == last_choice) goto too_deep;
                 *choice = {steps + step.target, at, call, count};
                 if (place() == attempts.place) {
                     begun.push_back({place(), attempts.expected.size(), attempts.unexpected.size()});
@@ -392,7 +394,7 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::recall: {
                 const Memory* known = find(place(), step.number);
                 if (!known) {
-                    if (++choice == choices.end()) goto too_deep;
+                    if (choice++ == last_choice) goto too_deep;
                     *choice = {steps + step.target, at, call, count};
                     if (!pairs) outer.push_back(std::exchange(attempts, {place(), {}, {}}));
                     continue;
