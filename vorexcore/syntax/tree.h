@@ -21,6 +21,7 @@ enum class ExprKind : std::uint8_t {
     Number,         // literal
     String,         // literal
     Var,            // symbol, slot
+    Named,          // symbol: a variable that the body around doesn't mention
     Pseudo,         // symbol: a name whose value is worked out at each read
     Deref,          // items[0]: its text names the place
     Range,          // items: the components of both ends, `count` of them for the start
@@ -28,21 +29,25 @@ enum class ExprKind : std::uint8_t {
     Mutation,       // items: the points
     FuncCall,       // symbol, slot, items: the arguments; may turn out to be an element of an array
     AsyncCall,      // the same
-    MemberAccess,   // items[0]: the object, text: the member in capitals
+    MemberAccess,   // items[0]: the object, symbol: the member in capitals
     Index,          // items[0]: the object, then the indices
     ObjectLiteral,  // items: the values, keys
     ArrayLiteral,   // items
     Unary,          // op, items[0]
     Binary,         // op, items[0], items[1]
+    Fault,          // literal: what is wrong with the text here, reported when a program gets to it
 };
 
+/// An expression, and also a place that can be assigned: a Var, an element (FuncCall, Index), a MemberAccess or a
+/// Deref.
 struct Expr {
     ExprKind kind = ExprKind::Number;
     Op op = Op::Add;
     std::uint16_t count = 0;
     int slot = -1;
     Symbol* symbol = nullptr;
-    GameValue literal;  // also the member of a MemberAccess and the written name of a Deref, as a text
+    Symbol* qualified = nullptr;  // inside a NAMESPACE: the same name with that of the namespace in front
+    GameValue literal;
     std::vector<Expr> items;
     std::vector<std::string> keys;
     GameValue (*run)(const Expr&, ExecContext&) = nullptr;
@@ -77,6 +82,7 @@ struct StmtDetail {
 struct Stmt {
     void (*run)(const Stmt&, ExecContext&) = nullptr;
     SourcePosition at;
+    const char* unbuffered = nullptr;  // what a MEMORYBUFFER block calls it when refusing it; null: may run there
     Symbol* symbol = nullptr;
     int slot = -1;
     std::uint8_t variant = 0;
@@ -94,14 +100,20 @@ struct HostStatement : StmtDetail {
 
 /// A SUB or FUNCTION. It lives as long as the program, since running calls keep the definition they began with.
 struct Function {
-    Symbol* name = nullptr;
+    Symbol* name = nullptr;      // with the TYPE or NAMESPACE that it belongs to: "VEC::LENGTH", "GEO.AREA"
     std::size_t parameters = 0;  // they have the first slots
     std::vector<bool> by_reference;
     bool any_by_reference = false;
-    int own_slot = -1;  // a FUNCTION may give its value by assigning to its name
+    int own_slot = -1;   // of its name without what stands in front: it may give its value by assigning to that
+    int self_slot = -1;  // of SELF, if the body mentions it
     Names names;
     Block body;
     SourcePosition defined_at;
+};
+
+/// A program's text as it runs, kept until the last thread of the program has ended.
+struct Code {
+    Block main;
 };
 
 }  // namespace vorex

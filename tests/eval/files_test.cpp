@@ -1,0 +1,143 @@
+#include <fstream>
+#include <sstream>
+
+#include "running.h"
+
+namespace vorex {
+namespace {
+
+/// Programs in a folder of their own.
+struct Files : testing::Test {
+    ~Files() override { std::filesystem::remove_all(folder); }
+    void save(const char* name, std::string_view content) const { std::ofstream(folder / name) << content; }
+    std::string load(const char* name) const {
+        std::ostringstream content;
+        content << std::ifstream(folder / name).rdbuf();
+        return content.str();
+    }
+    const std::filesystem::path folder = [] {
+        std::string path = std::filesystem::temp_directory_path() / "vorex-files-XXXXXX";
+        return std::filesystem::path(::mkdtemp(path.data()));
+    }();
+};
+
+TEST_F(Files, LinesAreReadAsNumbersWhereTheySayOne) {
+    save("in.txt", " 42 \n3.5\nabc \nlast\n");
+    Run run(R"(
+OPEN "in.txt" FOR INPUT AS #1
+READ #1, a, b
+READ #1, c$
+LINE INPUT #1, d$
+LINE INPUT #1, e$
+CLOSE #1
+)",
+            folder);
+    EXPECT_EQ(run.fault(), "");
+    EXPECT_EQ(run["A"], "INTEGER 42");
+    EXPECT_EQ(run["B"], "FLOAT 3.5");
+    EXPECT_EQ(run["C$"], "STRING abc ");
+    EXPECT_EQ(run["D$"], "STRING last");
+    EXPECT_EQ(run["E$"], "STRING ");
+}
+
+TEST_F(Files, WhatIsPrintedIsSavedOnClosingOrAtTheEnd) {
+    Run run(R"(
+OPEN "closed.txt" FOR OUTPUT AS #1
+PRINT #1, "a", 5; 2.5
+PRINT #1, "b"
+CLOSE #1, #2
+OPEN "closed.txt" FOR APPEND AS #1
+PRINT #1, "c"
+SAVETEXT "text.txt", "x" + 1
+SAVEJSON "data.json", {Score: 1, list: [1, 2]}
+)",
+            folder);
+    EXPECT_EQ(run.fault(), "");
+    EXPECT_EQ(load("closed.txt"), "a 5 2.5\nb\nc");
+    EXPECT_EQ(load("text.txt"), "x1");
+    EXPECT_EQ(load("data.json"), R"({"score":1.0,"list":[1.0,2.0]})");
+}
+
+TEST_F(Files, DataBlocks) {
+    Run run(R"(
+n = 2
+DATA "pal"
+  1, n * 2
+  "x"
+END DATA
+OPEN DATA "PAL" AS #3
+READ #3, a, b, c$
+RESTORE #3
+READ #3, again
+READ #3, x, y, z
+)",
+            folder);
+    EXPECT_EQ(run["B"], "FLOAT 4");
+    EXPECT_EQ(run["C$"], "STRING x");
+    EXPECT_EQ(run["AGAIN"], "FLOAT 1");
+    EXPECT_EQ(run["Y"], "STRING x") << "what was there is stored before the fault";
+    EXPECT_EQ(run.fault(), "11:1 READ: Read past end of DATA");
+}
+
+TEST_F(Files, FaultsBearTheNameOfTheirStatement) {
+    save("in.txt", "one");
+    const std::pair<const char*, const char*> cases[] = {
+        {"OPEN \"in.txt\" FOR INPUT AS #1\nREAD #1, a, b", "2:1 READ: End of file"},
+        {"READ #7, a", "1:1 READ: Handle #7 not open"},
+        {"OPEN \"in.txt\" FOR INPUT AS #1\nPRINT #1, 2", "2:1 PRINT #: Handle #1 not open for output"},
+        {"DATA \"d\"\n1\nEND DATA\nOPEN DATA \"d\" AS #1\nOPEN \"in.txt\" FOR INPUT AS #1",
+         "5:1 OPEN: Handle #1 is already open as a DATA block"},
+        {"SAVETEXT \"../out.txt\", 1", "1:1 SAVETEXT: Path traversal not allowed: ../out.txt"},
+    };
+    for (const auto& [text, fault] : cases) EXPECT_EQ(Run(text, folder).fault(), fault) << text;
+}
+
+TEST_F(Files, SqlBlocksRunOnTheGamesDatabase) {
+    const std::string blocks = R"(
+SQL "make"
+  CREATE TABLE runs(name TEXT, seconds REAL)
+END SQL
+SQL "add"
+  USE STRING who$
+  USE NUMBER seconds DEFAULT 9.5
+  INSERT INTO runs VALUES(@who$, @seconds)
+END SQL
+SQL "best"
+  ' the fastest first
+  NULLS seconds = 0, name = "nobody"
+  SELECT name, seconds FROM runs ORDER BY seconds
+END SQL
+)";
+    Run writing(blocks + R"(
+OPEN DATABASE "runs.db" FOR OUTPUT AS #1
+CALL SQL "make" ON #1
+CALL SQL "add" ON #1 (@who$="Ann")
+CALL SQL "add" ON #1 (@who$="Bob", @seconds=3)
+id = SQLLASTID
+CLOSE #1
+)",
+                folder);
+    EXPECT_EQ(writing.fault(), "");
+    EXPECT_EQ(writing["ID"], "INTEGER 2");
+    Run reading(blocks + R"(
+OPEN DATABASE "runs.db" AS #1
+CALL SQL "best" ON #1 INTO rows
+first$ = rows(0).name
+slowest = rows(1).seconds
+CALL SQL "make" ON #1
+)",
+                folder);
+    EXPECT_EQ(reading["FIRST$"], "STRING Bob");
+    EXPECT_EQ(reading["SLOWEST"], "FLOAT 9.5");
+    EXPECT_NE(reading.fault().find("CALL SQL: attempt to write a readonly database"), std::string::npos);
+}
+
+TEST_F(Files, IntoNeedsRows) {
+    Run run(
+        "SQL \"s\"\nCREATE TABLE t(x)\nEND SQL\nOPEN DATABASE \"t.db\" FOR OUTPUT AS #1\nCALL SQL \"s\" ON #1 INTO x",
+        folder);
+    EXPECT_EQ(run.fault(), "5:1 CALL SQL: \"s\" returns no rows, so INTO has nothing to receive");
+}
+
+}  // namespace
+}  // namespace vorex

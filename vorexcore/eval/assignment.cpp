@@ -1,0 +1,144 @@
+// Assignments, SWAP, PUSH, QUEUE and ERASE.
+#include <array>
+
+#include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/operators.h"
+#include "vorexcore/eval/places.h"
+#include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/eval/types.h"
+
+namespace vorex {
+namespace {
+
+// args[0] is the place, args[1] the value.
+
+void assign_variable(const Stmt& s, ExecContext& c) { c.assign(s.slot, *s.symbol, s.args[1].eval(c)); }
+void assign_place(const Stmt& s, ExecContext& c) { store(s.args[0], s.args[1].eval(c), c); }
+
+/// text$ = text$ + more: grows the text where it lies if only this variable holds it. A text that a loop builds would
+/// else be copied each time.
+void add_to_variable(const Stmt& s, ExecContext& c) {
+    const Expr &left = s.args[1].items[0], &right = s.args[1].items[1];
+    const GameValue before = left.eval(c);
+    const GameValue* more = at_hand(right, c);
+    GameValue evaluated;
+    if (!more) more = &(evaluated = right.eval(c));
+    const auto grow = [&](GameValue& there) {
+        return there.is_text() && &there.text() == &before.text() && append_in_place(there, *more, 2);
+    };
+    if (before.is_text() && !s.symbol->constant) {
+        GameValue& local = c.slots[s.slot];
+        if (local.is_set() ? grow(local) : s.symbol->global.with(grow)) return;
+    }
+    c.assign(s.slot, *s.symbol, operate(Op::Add, before, *more, c));
+}
+
+void assign_element(const Stmt& s, ExecContext& c) {
+    const Expr& place = s.args[0];
+    GameValue value = s.args[1].eval(c);
+    std::array<std::int64_t, 4> at;
+    const std::size_t count = place.items.size();
+    GameValue only;  // the index, where it is one: an object wants it as it is
+    if (count == 1) {
+        const GameValue* index = at_hand(place.items[0], c);
+        at[0] = to_i64(index ? * index : only = place.items[0].eval(c));
+        if (index) only = *index;
+    } else {
+        for (std::size_t i = 0; i < count; ++i) at[i] = eval_index(place.items[i], c);
+    }
+    const bool stored = look_at_variable(place, c, [&](const GameValue& into) {
+        Array* array = into.get_if<Array>();
+        return array && array->exchange(std::span(at.data(), count), value);
+    });
+    if (stored) return;
+    std::vector<GameValue> indices(at.begin(), at.begin() + count);
+    if (count == 1) indices[0] = std::move(only);
+    store_element(place, indices, std::move(value), c);
+}
+
+struct TypedAssignment : StmtDetail {
+    std::string type;  // as written
+    std::vector<Expr> dimensions;
+};
+
+void assign_typed(const Stmt& s, ExecContext& c) {
+    const auto& typed = static_cast<const TypedAssignment&>(*s.detail);
+    GameValue value = convert_to_type(s.args[1].eval(c), typed.type, typed.dimensions, c);
+    if (value.is_set()) store(s.args[0], std::move(value), c);
+}
+
+void build_assignment(Pair pair, Stmt& made, Builder& b) {
+    Expr place = b.place(pair.child());
+    Expr value = b.expression(pair.find(classic::expression));
+    const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
+    const bool sum = value.kind == ExprKind::Binary && value.op == Op::Add && value.items[0].kind == ExprKind::Var &&
+                     value.items[0].symbol == place.symbol;
+    made.run = plain ? (sum ? add_to_variable : assign_variable) : assign_place;
+    if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= 4) made.run = assign_element;
+    if (const Pair clause = pair.find(classic::as_type_clause)) {
+        auto typed = std::make_shared<TypedAssignment>();
+        typed->type = clause.child().trimmed();
+        if (const Pair dimensions = clause.find(classic::as_type_dims))
+            typed->dimensions = b.expressions(dimensions.child());
+        made.detail = std::move(typed);
+        made.run = assign_typed;
+    }
+    made.symbol = place.symbol;
+    made.slot = place.slot;
+    made.args.push_back(std::move(place));
+    made.args.push_back(std::move(value));
+}
+
+void build_targets(Pair pair, Stmt& made, Builder& b) {
+    for (Pair child : pair.children())
+        made.args.push_back(child.rule() == classic::ident ? b.target(child) : b.expression(child));
+}
+
+void build_swap(Pair pair, Stmt& made, Builder& b) {
+    build_targets(pair, made, b);
+    made.run = [](const Stmt& s, ExecContext& c) {
+        GameValue first = s.args[0].eval(c);
+        store(s.args[0], s.args[1].eval(c), c);
+        store(s.args[1], std::move(first), c);
+    };
+}
+
+void build_erase(Pair pair, Stmt& made, Builder& b) {
+    build_targets(pair, made, b);
+    made.run = [](const Stmt& s, ExecContext& c) {
+        for (const Expr& variable : s.args) store(variable, 0, c);
+    };
+}
+
+/// PUSH and QUEUE both add to the end; what takes away differs.
+void append(const Stmt& s, ExecContext& c, const char* statement) {
+    GameValue value = s.args[1].eval(c);
+    const GameValue list = s.args[0].eval(c);
+    Array* array = list.get_if<Array>();
+    if (!array) return store(s.args[0], make_list({std::move(value)}), c);
+    if (array->rank() > 1)
+        c.report(statement, Report::push_needs_list, {name_of(s.args[0]), array->rank(), statement});
+    else if (!array->push(std::move(value)) && !array->is_view())
+        c.report(statement, "'" + name_of(s.args[0]) + "' can't take more elements");
+}
+
+void build_push(Pair pair, Stmt& made, Builder& b) {
+    build_targets(pair, made, b);
+    made.run = [](const Stmt& s, ExecContext& c) { append(s, c, "PUSH"); };
+}
+void build_queue(Pair pair, Stmt& made, Builder& b) {
+    build_targets(pair, made, b);
+    made.run = [](const Stmt& s, ExecContext& c) { append(s, c, "QUEUE"); };
+}
+
+constexpr StatementRule rules[] = {
+    {classic::assignment, build_assignment, nullptr}, {classic::swap_stmt, build_swap, nullptr},
+    {classic::erase_stmt, build_erase, nullptr},      {classic::push_stmt, build_push, nullptr},
+    {classic::queue_stmt, build_queue, nullptr},
+};
+
+}  // namespace
+
+const std::span<const StatementRule> assignment_statements = rules;
+
+}  // namespace vorex

@@ -1,0 +1,135 @@
+#include "vorexcore/eval/builder.h"
+
+#include <algorithm>
+
+#include "vorexcore/eval/statement_rules.h"
+
+namespace vorex {
+
+Builder::Builder(Program& program, std::string_view text, std::span<const LineOrigin> origins)
+    : program(program), origins(origins), lines(text), main_body{program.main_names, {}, nullptr} {
+    for (Symbol* name : program.main_names.list) slot(name);
+}
+
+// ---- names and literals ----
+
+std::string Builder::name(Pair ident) {
+    std::string name(ident.text());
+    for (char& letter : name)
+        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
+    return name;
+}
+
+std::string Builder::unquoted(Pair string) {
+    const std::string_view written = string.text();
+    std::string text(written.substr(1, written.size() - 2));
+    for (std::size_t at = 0; (at = text.find("\"\"", at)) != std::string::npos; ++at) text.erase(at, 1);
+    return text;
+}
+
+std::uint8_t Builder::handle(Pair file_handle) {
+    const auto number = parse_integer(file_handle.text().substr(1));
+    return number && *number <= 255 ? static_cast<std::uint8_t>(*number) : 0;
+}
+
+int Builder::slot(Symbol* name) {
+    const auto [found, fresh] = body->slots.try_emplace(name, static_cast<int>(body->names.list.size()));
+    if (fresh) body->names.list.push_back(name);
+    if (body->mentioned) body->mentioned->push_back(found->second);
+    return found->second;
+}
+
+Symbol* Builder::in_space(const std::string& name) {
+    return space.empty() || name.find('.') != std::string::npos ? nullptr : program.intern(space + "." + name);
+}
+
+bool Builder::is_by_reference(const Expr& variable) const {
+    const Function* function = body->function;
+    return function && function->any_by_reference && static_cast<std::size_t>(variable.slot) < function->parameters &&
+           function->by_reference[static_cast<std::size_t>(variable.slot)];
+}
+
+// ---- statements ----
+
+SourcePosition Builder::position(Pair pair) {
+    const auto [line, column] = lines.place(pair.begin());
+    if (line > origins.size()) return {nullptr, line, column};
+    return {origins[line - 1].file, origins[line - 1].line, column};
+}
+
+void Builder::build(Pair pair, Stmt& made) {
+    const StatementRule& rule = statement_rule(pair.rule());
+    if (!rule.build) return build(pair.child(), made);  // a group of statements
+    made.unbuffered = rule.unbuffered;
+    rule.build(pair, made, *this);
+}
+
+Block Builder::block(Pair pair) {
+    Block built;
+    if (!pair) return built;
+    built.statements.reserve(static_cast<std::size_t>(std::ranges::distance(pair.children())));
+    for (Pair statement : pair.children()) {
+        if (statement.rule() != classic::statement) continue;
+        Stmt& made = built.statements.emplace_back();
+        made.at = position(statement);
+        const Pair inner = statement.child();
+        build(inner, made);
+        if (inner.rule() == classic::control_stmt && inner.child().rule() == classic::label_stmt)
+            built.labels.emplace_back(made.symbol, built.statements.size() - 1);
+    }
+    return built;
+}
+
+Block Builder::block(Pair pair, std::vector<int>& mentioned) {
+    std::vector<int>* const outside = std::exchange(body->mentioned, &mentioned);
+    Block built = block(pair);
+    body->mentioned = outside;
+    std::ranges::sort(mentioned);
+    const auto twice = std::ranges::unique(mentioned);
+    mentioned.erase(twice.begin(), twice.end());
+    if (outside) outside->insert(outside->end(), mentioned.begin(), mentioned.end());
+    return built;
+}
+
+Block Builder::single(Pair inline_statement) {
+    Block built;
+    Stmt& made = built.statements.emplace_back();
+    made.at = position(inline_statement);
+    build(inline_statement.child(), made);
+    return built;
+}
+
+Block Builder::main(Pair program) {
+    Block built = block(program);
+    if (front.empty()) return built;
+    const std::size_t moved = front.size();
+    for (auto& [name, place] : built.labels) place += moved;
+    std::ranges::move(built.statements, std::back_inserter(front));
+    built.statements = std::move(front);
+    return built;
+}
+
+std::shared_ptr<Function> Builder::procedure(Symbol* name, std::span<const Parameter> parameters, Pair block,
+                                             SourcePosition at) {
+    auto made = std::make_shared<Function>();
+    made->name = name;
+    made->parameters = parameters.size();
+    made->defined_at = at;
+    for (const Parameter& parameter : parameters) {
+        made->names.list.push_back(parameter.name);  // one that is named twice has two slots: the last is read
+        made->by_reference.push_back(parameter.by_reference);
+        made->any_by_reference |= parameter.by_reference;
+    }
+    Body inside{made->names, {}, made.get()};
+    for (std::size_t i = 0; i < parameters.size(); ++i) inside.slots[parameters[i].name] = static_cast<int>(i);
+    Body* const outside = std::exchange(body, &inside);
+    std::string_view own = name->name;
+    own.remove_prefix(own.find_last_of(":.") + 1);  // no such sign: npos + 1 is 0
+    made->own_slot = slot(program.intern(own));
+    if (name->name.find("::") != std::string::npos) made->self_slot = slot(program.intern("SELF"));
+    made->body = this->block(block);
+    body = outside;
+    return made;
+}
+
+}  // namespace vorex

@@ -1,0 +1,353 @@
+#include "vorexcore/eval/calls.h"
+
+#include <array>
+#include <atomic>
+#include <utility>
+
+#include "vorexcore/builtins/builtin.h"
+#include "vorexcore/eval/places.h"
+#include "vorexcore/exec/threads.h"
+#include "vorexcore/value/object.h"
+#include "vorexcore/value/promise.h"
+
+namespace vorex {
+namespace {
+
+// ---- blocks ----
+
+/// Where to go on after a statement that has set a flag; null: the block ends.
+const Stmt* next_after(const Block& block, const Stmt* at, ExecContext& c) {
+    if (!(c.flow & ~std::uint32_t(ExecContext::RECORDING))) return at + 1;
+    if (!(c.flow & ExecContext::JUMPING)) return nullptr;
+    for (auto label = block.labels.rbegin(); label != block.labels.rend(); ++label)
+        if (label->first == c.jump_target) {
+            c.flow &= ~std::uint32_t(ExecContext::JUMPING);
+            return block.statements.data() + label->second;
+        }
+    return nullptr;
+}
+
+bool refused_by_buffer(const Stmt& statement, ExecContext& c) {
+    if (!(c.flow & ExecContext::RECORDING) || !statement.unbuffered) return false;
+    c.report(Report::memorybuffer_statement, {statement.unbuffered});
+    return true;
+}
+
+// ---- calls ----
+
+void refuse_count(std::string_view name, const std::vector<std::string>& parameters, std::size_t given,
+                  ExecContext& c) {
+    const std::size_t expected = parameters.size();
+    std::string signature(name);
+    signature += "(" + ReportValue(parameters).text + ")";
+    c.report(Report::argument_count,
+             {name, expected, given, signature, expected == 1 ? "" : "s", expected == 1 ? "is" : "are"});
+}
+
+void refuse_count(const Function& function, std::size_t given, ExecContext& c) {
+    std::vector<std::string> names;
+    for (std::size_t i = 0; i < function.parameters; ++i) names.push_back(function.names.list[i]->name);
+    refuse_count(function.name->name, names, given, c);
+}
+
+/// The frame of one call. Arguments go into `slots` before the body runs.
+class OpenCall {
+public:
+    OpenCall(const Function& function, ExecContext& c) : function(function), c(c) {
+        if (has_stack(c)) slots = c.take(function.names.list.size());
+        if (!slots) [[unlikely]]
+            c.report("", "Too many calls inside each other, the last of `" + function.name->name + "`",
+                     "A SUB or FUNCTION that calls itself needs a way out: an `IF` that ends it without another call.");
+    }
+    ~OpenCall() {
+        if (slots) c.give_back(slots);
+    }
+    explicit operator bool() const { return slots; }
+
+    GameValue run(const Expr* arguments, std::vector<std::pair<Symbol*, GameValue>> others = {}) {
+        struct Inside {
+            ExecContext& c;
+            Frame frame;
+            GameValue* const outer_slots;
+
+            ~Inside() {
+                c.frame = frame.caller;
+                c.slots = outer_slots;
+                c.position = frame.called_from;  // the rest of the calling statement may still fail
+            }
+        } inside{c, {&function, slots, c.frame, c.position, arguments}, c.slots};
+        if (!others.empty())
+            inside.frame.others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>(std::move(others));
+        c.frame = &inside.frame;
+        c.slots = slots;
+        run_body(function.body, c);
+        c.flow &= ExecContext::RECORDING;  // an EXIT without a loop around it ends here, too
+        GameValue result = std::exchange(c.returned, GameValue::unset());
+        return result.is_set() ? result : own_value();
+    }
+
+    GameValue* slots = nullptr;
+
+private:
+    /// A FUNCTION may give its value by assigning to its name.
+    GameValue own_value() const {
+        const GameValue& local = slots[function.own_slot];
+        if (local.is_set()) return local;
+        if (function.name->stored.load(std::memory_order_relaxed))
+            if (GameValue whole = function.name->global.load(); whole.is_set()) return whole;
+        const Symbol& name = *function.names.list[static_cast<std::size_t>(function.own_slot)];
+        return name.stored.load(std::memory_order_relaxed) ? c.read_outer(name) : GameValue();
+    }
+
+    const Function& function;
+    ExecContext& c;
+};
+
+GameValue call_builtin(const Builtin& builtin, std::span<const Expr> arguments, ExecContext& c) {
+    if (!builtin.takes(arguments.size())) {
+        refuse_argument_count(builtin, c, arguments.size());
+        return 0;
+    }
+    if (arguments.size() == 1)
+        if (const GameValue* only = at_hand(arguments[0], c)) return call_builtin(builtin, std::span(only, 1), c);
+    std::array<GameValue, 4> few;
+    if (arguments.size() > few.size()) return call_builtin(builtin, eval_all(arguments, c), c);
+    for (std::size_t i = 0; i < arguments.size(); ++i) few[i] = arguments[i].eval(c);
+    return call_builtin(builtin, std::span<const GameValue>(few.data(), arguments.size()), c);
+}
+
+const Function* function_of(const Symbol& name) { return name.function.load(std::memory_order_acquire); }
+
+GameValue call_hosted(const Symbol& name, std::span<const Expr> arguments, ExecContext& c) {
+    const Callable hosted = find_callable(c.program, name.name);
+    if (!hosted) return 0;  // it was taken back just now
+    if (const auto wanted = hosted.arity(); wanted && *wanted != arguments.size()) {
+        refuse_count(name.name, std::vector<std::string>(*wanted), arguments.size(), c);
+        return 0;
+    }
+    return hosted(c, eval_all(arguments, c), {.fresh_budget = false});
+}
+
+/// "X.METHOD" where the variable X holds an object of a TYPE: the object, and its method.
+std::pair<GameValue, const Function*> find_method_by_name(std::string_view name, ExecContext& c) {
+    const std::size_t dot = name.find('.');
+    if (dot == std::string_view::npos) return {};
+    GameValue object = c.read_by_name(name.substr(0, dot));
+    const Function* method = find_method(object, name.substr(dot + 1), c);
+    return {std::move(object), method};
+}
+
+/// Where no function has the name: an element of the variable, if it has any.
+GameValue element(const Expr& e, ExecContext& c) {
+    std::array<std::int64_t, 4> at;
+    const std::size_t count = e.items.size();
+    const auto pick = [&](const GameValue& from) {
+        const Array* array = from.get_if<Array>();
+        return array ? array->get(std::span(at.data(), count)) : GameValue::unset();
+    };
+    std::vector<GameValue> indices;
+    if (count == 1) {
+        const GameValue* index = at_hand(e.items[0], c);
+        if (!index) index = &indices.emplace_back(e.items[0].eval(c));
+        at[0] = to_i64(*index);
+        GameValue found = look_at_variable(e, c, pick);
+        if (found.is_set()) return found;
+        if (indices.empty()) indices.push_back(*index);
+    } else if (count > 1 && count <= at.size()) {
+        for (std::size_t i = 0; i < count; ++i) at[i] = eval_index(e.items[i], c);
+        GameValue found = look_at_variable(e, c, pick);
+        if (found.is_set()) return found;
+        indices.assign(at.begin(), at.begin() + count);
+    } else {
+        indices = eval_all(e.items, c);
+    }
+    const GameValue from = read_variable(e, c);
+    if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c);
+    c.report(Report::function_undefined, {e.symbol->name});
+    return 0;
+}
+
+bool holds_container(const Expr& e, const ExecContext& c) {
+    const auto is_container = [](const GameValue& value) {
+        return value.kind() == Kind::ARRAY || value.kind() == Kind::OBJECT;
+    };
+    return is_container(c.slots[e.slot]) ||
+           (e.symbol->stored.load(std::memory_order_relaxed) && is_container(read_variable(e, c)));
+}
+
+}  // namespace
+
+void run(const Block& block, ExecContext& c) {
+    const Stmt* at = block.statements.data();
+    const Stmt* const end = at + block.statements.size();
+    while (at != end) {
+        const Stmt& statement = *at;
+        if (!c.enter(statement.at)) return;
+        if (c.flow && refused_by_buffer(statement, c)) [[unlikely]]
+            return;
+        statement.run(statement, c);
+        c.leave(statement.at);
+        ++at;
+        if (c.flow) [[unlikely]] {
+            at = next_after(block, at - 1, c);
+            if (!at) return;
+        }
+    }
+}
+
+void run_body(const Block& body, ExecContext& c) {
+    run(body, c);
+    if (!(c.flow & ExecContext::JUMPING)) [[likely]]
+        return;
+    c.flow &= ~std::uint32_t(ExecContext::JUMPING);
+    c.report(Report::goto_label_missing, {c.jump_target->name});
+}
+
+void run_top_level(const Block& program, ExecContext& c) {
+    const Stmt* at = program.statements.data();
+    const Stmt* const end = at + program.statements.size();
+    while (at != end && c.enter(at->at)) {
+        at->run(*at, c);
+        c.leave(at->at);
+        c.flow &= ExecContext::JUMPING;
+        at = next_after(program, at, c);
+        if (at) continue;
+        c.report(Report::goto_label_missing, {c.jump_target->name});
+        c.flow = 0;
+        return;
+    }
+}
+
+GameValue call(const Function& function, std::span<const Expr> arguments, const GameValue& self, ExecContext& c) {
+    if (arguments.size() != function.parameters) {
+        refuse_count(function, arguments.size(), c);
+        return 0;
+    }
+    OpenCall open(function, c);
+    if (!open) return 0;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        GameValue value = arguments[i].eval(c);
+        if (value.kind() > Kind::FLOAT && !function.by_reference[i]) value = copy_value(value);
+        open.slots[i] = std::move(value);
+    }
+    if (self.is_set() && function.self_slot >= 0) open.slots[function.self_slot] = self;
+    return open.run(function.any_by_reference ? arguments.data() : nullptr);
+}
+
+GameValue call_with_values(ExecContext& c, const Function& function, std::vector<GameValue> arguments,
+                           const CallWith& with) {
+    OpenCall open(function, c);
+    if (!open) return 0;
+    for (std::size_t i = 0; i < std::min(arguments.size(), function.parameters); ++i)
+        open.slots[i] = std::move(arguments[i]);
+    std::vector<std::pair<Symbol*, GameValue>> others;
+    const auto give = [&](std::string_view name, const GameValue& value) {
+        Symbol* symbol = c.program.intern(name);
+        const auto& names = function.names.list;
+        const auto slot = std::ranges::find(names, symbol);
+        if (slot != names.end())
+            open.slots[slot - names.begin()] = value;
+        else
+            others.emplace_back(symbol, value);
+    };
+    if (with.self.is_set()) give("SELF", with.self);
+    for (const auto& [name, value] : with.locals) give(name, value);
+    return open.run(nullptr, std::move(others));
+}
+
+const Function* find_method(const GameValue& object, std::string_view name, const ExecContext& c) {
+    const Object* typed = object.get_if<Object>();
+    if (!typed || typed->class_name.empty()) return nullptr;
+    const Symbol* symbol = c.program.find(typed->class_name + "::" + std::string(name));
+    return symbol ? function_of(*symbol) : nullptr;
+}
+
+bool is_callable(const Symbol& name) { return function_of(name) || name.builtin || name.hosted; }
+
+GameValue call_symbol(const Symbol& name, std::span<const Expr> arguments, ExecContext& c) {
+    if (const Function* function = function_of(name)) return call(*function, arguments, GameValue::unset(), c);
+    if (const Builtin* builtin = name.builtin.load()) return call_builtin(*builtin, arguments, c);
+    return call_hosted(name, arguments, c);
+}
+
+GameValue call_by_name(const Expr& e, ExecContext& c) {
+    const Symbol& name = *e.symbol;
+    if (e.qualified && is_callable(*e.qualified)) return call_symbol(*e.qualified, e.items, c);
+    if (const Function* function = function_of(name)) return call(*function, e.items, GameValue::unset(), c);
+    if (const Builtin* builtin = name.builtin.load(std::memory_order_relaxed); builtin && !holds_container(e, c))
+        return call_builtin(*builtin, e.items, c);
+    if (name.hosted.load(std::memory_order_relaxed)) return call_hosted(name, e.items, c);
+    return element(e, c);
+}
+
+GameValue call_by_text(std::string_view name, std::span<const Expr> arguments, ExecContext& c) {
+    if (const Symbol* symbol = c.program.find(name); symbol && is_callable(*symbol))
+        return call_symbol(*symbol, arguments, c);
+    if (const auto [object, method] = find_method_by_name(name, c); method) return call(*method, arguments, object, c);
+    const GameValue variable = c.read_by_name(name);
+    if (variable.kind() == Kind::ARRAY || variable.kind() == Kind::OBJECT) {
+        Expr what;
+        what.kind = ExprKind::Named;
+        what.symbol = c.program.intern(name);
+        return choose(variable, eval_all(arguments, c), what, c);
+    }
+    c.report(Report::function_undefined, {name});
+    return 0;
+}
+
+// ---- ASYNC ----
+
+namespace {
+
+/// Settles a promise whatever becomes of the thread that works for it.
+struct Settlement {
+    GameValue promise;
+    std::string name;
+
+    Settlement(GameValue promise, std::string name) : promise(std::move(promise)), name(std::move(name)) {}
+    ~Settlement() { fail(Report::async_aborted); }
+    void fail(Report why) {
+        auto& to = promise.as<Promise>();
+        if (to.state() == Promise::State::pending) to.fail(failure(why, {name}).text);
+    }
+};
+
+}  // namespace
+
+GameValue call_async(const Expr& e, ExecContext& c) {
+    static std::atomic<std::uint64_t> last_promise{0};
+    const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
+    std::vector<GameValue> arguments = eval_all(e.items, c);
+    const Callable callable = find_callable(c.program, name.name);
+    const Builtin* builtin = callable ? nullptr : name.builtin.load();
+    if (!callable && !builtin) {
+        c.report(Report::function_undefined, {name.name});
+        return 0;
+    }
+    if (builtin && !builtin->takes(arguments.size())) {
+        refuse_argument_count(*builtin, c, arguments.size());
+        return 0;
+    }
+    if (const auto wanted = callable ? callable.arity() : std::nullopt; wanted && *wanted != arguments.size()) {
+        if (callable.function)
+            refuse_count(*callable.function, arguments.size(), c);
+        else
+            refuse_count(name.name, std::vector<std::string>(*wanted), arguments.size(), c);
+        return 0;
+    }
+    const std::uint64_t number = ++last_promise;
+    GameValue promise = GameValue::make<Promise>(number);
+    std::string thread_name = "async:" + std::to_string(number);
+    auto context = ExecContext::make(c.program, &c, thread_name);
+    auto settlement = std::make_shared<Settlement>(promise, name.name);
+    c.program.threads->start(std::move(thread_name), std::move(context), [=](ExecContext& own, const std::stop_token&) {
+        GameValue result = builtin ? call_builtin(*builtin, arguments, own) : callable(own, arguments);
+        if (own.stopped())
+            settlement->fail(own.program.killed() ? Report::async_halted : Report::async_stopped);
+        else
+            settlement->promise.as<Promise>().resolve(std::move(result));
+    });
+    return promise;
+}
+
+}  // namespace vorex

@@ -1,0 +1,52 @@
+// Running blocks and calling SUBs, FUNCTIONs, builtins and methods.
+#pragma once
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/exec/callable.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/syntax/tree.h"
+
+namespace vorex {
+
+/// Runs the block of a statement. A GOTO to a label that isn't in it leaves it and is still under way.
+void run(const Block& block, ExecContext& context);
+/// Runs a block that no GOTO can leave, such as the body of a SUB.
+void run_body(const Block& body, ExecContext& context);
+
+/// Runs a program's own statements: a RETURN or EXIT among them only leaves the statement that it stands in.
+void run_top_level(const Block& program, ExecContext& context);
+
+/// Whether the thread's stack has room for one more step of a recursion.
+inline bool has_stack(const ExecContext& context) {
+    return static_cast<char*>(__builtin_frame_address(0)) > context.stack_floor;
+}
+
+/// Ends a round of a loop. False: the loop ends, too, since the program stops or a statement has jumped away.
+inline bool goes_on(ExecContext& context) {
+    context.auto_frame();
+    return context.quiet() || !context.should_stop();
+}
+
+std::vector<GameValue> eval_all(std::span<const Expr> expressions, ExecContext& context);
+
+/// Calls a SUB or FUNCTION with arguments still to be evaluated. `self` is the object of a method, or unset.
+GameValue call(const Function& function, std::span<const Expr> arguments, const GameValue& self, ExecContext& context);
+/// Program::call_function
+GameValue call_with_values(ExecContext& context, const Function& function, std::vector<GameValue> arguments,
+                           const CallWith& with);
+
+/// A name with parentheses behind it: a call, or an element of the variable of that name.
+GameValue call_by_name(const Expr& call, ExecContext& context);
+/// The same with a name that a text gives while the program runs.
+GameValue call_by_text(std::string_view name, std::span<const Expr> arguments, ExecContext& context);
+/// ASYNC: a promise of what the call gives.
+GameValue call_async(const Expr& call, ExecContext& context);
+
+bool is_callable(const Symbol& name);
+GameValue call_symbol(const Symbol& name, std::span<const Expr> arguments, ExecContext& context);
+/// The method of an object's TYPE, or null.
+const Function* find_method(const GameValue& object, std::string_view name, const ExecContext& context);
+
+}  // namespace vorex

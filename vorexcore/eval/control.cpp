@@ -1,0 +1,313 @@
+// IF, SELECT CASE, the loops, and what jumps, waits or stops.
+#include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/operators.h"
+#include "vorexcore/eval/places.h"
+#include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/events.h"
+#include "vorexcore/exec/threads.h"
+#include "vorexcore/value/object.h"
+
+namespace vorex {
+namespace {
+
+using Context = ExecContext;
+
+void nothing(const Stmt&, Context&) {}
+void build_nothing(Pair, Stmt& made, Builder&) { made.run = nothing; }
+
+// ---- IF: args are the conditions, blocks their blocks and that of ELSE ----
+
+void choose_block(const Stmt& s, Context& c) {
+    std::size_t i = 0;
+    while (i < s.args.size() && !truthy(s.args[i].eval(c))) ++i;
+    if (i < s.blocks.size()) run(s.blocks[i], c);
+}
+
+void build_if(Pair pair, Stmt& made, Builder& b) {
+    const auto take = [&](Pair from) {
+        for (Pair child : from.children())
+            if (child.rule() == classic::expression)
+                made.args.push_back(b.expression(child));
+            else if (child.rule() == classic::block)
+                made.blocks.push_back(b.block(child));
+            else if (child.rule() == classic::inline_statement)
+                made.blocks.push_back(b.single(child));
+    };
+    const Pair form = pair.child();
+    take(form);
+    for (Pair clause : form.children())
+        if (clause.rule() == classic::elseif_clause || clause.rule() == classic::else_clause) take(clause);
+    made.run = choose_block;
+}
+
+// ---- SELECT CASE ----
+
+struct CaseItem {
+    enum Form : std::uint8_t { value, range, comparison };
+    Form form;
+    Op op = Op::Eq;
+    std::vector<Expr> ends;
+
+    bool matches(const GameValue& subject, Context& c) const {
+        const GameValue first = ends[0].eval(c);
+        const bool texts = subject.is_text() && first.is_text();
+        if (form == range) {
+            const GameValue last = ends[1].eval(c);
+            if (texts && last.is_text()) return first.text() <= subject.text() && subject.text() <= last.text();
+            return to_f64(first) <= to_f64(subject) && to_f64(subject) <= to_f64(last);
+        }
+        if (op == Op::Eq) return same(subject, first);
+        if (op == Op::Ne) return !same(subject, first);
+        if (texts) return truthy(operate_slowly(op, subject, first, c));
+        return truthy(operate_slowly(op, to_f64(subject), to_f64(first), c));
+    }
+
+private:
+    /// Unlike the = operator, CASE never takes a text for a number.
+    static bool same(const GameValue& a, const GameValue& b) {
+        if (a.is_text() && b.is_text()) return a.text() == b.text();
+        if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
+        return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
+    }
+};
+
+struct Cases : StmtDetail {
+    std::vector<std::vector<CaseItem>> clauses;
+};
+
+void select_case(const Stmt& s, Context& c) {
+    const GameValue subject = s.args[0].eval(c);
+    const auto& clauses = static_cast<const Cases&>(*s.detail).clauses;
+    std::size_t i = 0;
+    const auto fits = [&](const CaseItem& item) { return item.matches(subject, c); };
+    while (i < clauses.size() && !std::ranges::any_of(clauses[i], fits)) ++i;
+    if (i < s.blocks.size()) run(s.blocks[i], c);
+}
+
+void build_select_case(Pair pair, Stmt& made, Builder& b) {
+    auto cases = std::make_shared<Cases>();
+    for (Pair child : pair.children()) {
+        if (child.rule() == classic::expression) made.args.push_back(b.expression(child));
+        if (child.rule() == classic::case_clause) {
+            auto& items = cases->clauses.emplace_back();
+            for (Pair item : child.find(classic::case_expr_list).children()) {
+                const Pair form = item.child();
+                if (form.rule() == classic::expression) {
+                    items.emplace_back(CaseItem::value).ends.push_back(b.expression(form));
+                    continue;
+                }
+                CaseItem& made_item = items.emplace_back(CaseItem::range);
+                made_item.ends = b.expressions(form);
+                if (const Pair op = form.find(classic::compare_op)) {
+                    made_item.form = CaseItem::comparison;
+                    made_item.op = Builder::comparison(op);
+                }
+            }
+        }
+        if (child.rule() == classic::case_clause || child.rule() == classic::case_else_clause)
+            made.blocks.push_back(b.block(child.find(classic::block)));
+    }
+    made.detail = std::move(cases);
+    made.run = select_case;
+}
+
+// ---- loops ----
+
+void while_loop(const Stmt& s, Context& c) {
+    while ((c.quiet() || !c.should_stop()) && truthy(s.args[0].eval(c))) {
+        run(s.blocks[0], c);
+        if (!goes_on(c)) break;
+    }
+    c.flow &= ~std::uint32_t(Context::EXIT_WHILE);
+}
+
+void build_while(Pair pair, Stmt& made, Builder& b) {
+    made.args = b.expressions(pair);
+    made.blocks.push_back(b.block(pair.find(classic::block)));
+    made.run = while_loop;
+}
+
+// variant says which tests there are, and which of them end the loop when they hold.
+enum DoTest : std::uint8_t { TOP = 1, TOP_UNTIL = 2, BOTTOM = 4, BOTTOM_UNTIL = 8 };
+
+void do_loop(const Stmt& s, Context& c) {
+    for (;;) {
+        if (s.variant & TOP && truthy(s.args.front().eval(c)) == bool(s.variant & TOP_UNTIL)) break;
+        run(s.blocks[0], c);
+        if (!c.quiet() && c.should_stop()) break;
+        if (s.variant & BOTTOM && truthy(s.args.back().eval(c)) == bool(s.variant & BOTTOM_UNTIL)) break;
+        if (!goes_on(c)) break;
+    }
+    c.flow &= ~std::uint32_t(Context::EXIT_DO);
+}
+
+void build_do(Pair pair, Stmt& made, Builder& b) {
+    for (Pair child : pair.children()) {
+        switch (child.rule()) {
+            case classic::do_while_cond: made.variant |= TOP; break;
+            case classic::do_until_cond: made.variant |= TOP | TOP_UNTIL; break;
+            case classic::loop_while_cond: made.variant |= BOTTOM; break;
+            case classic::loop_until_cond: made.variant |= BOTTOM | BOTTOM_UNTIL; break;
+            default: made.blocks.push_back(b.block(child)); continue;
+        }
+        made.args.push_back(b.expression(child.child()));
+    }
+    made.run = do_loop;
+}
+
+/// args: the variable, start, end, and the step if it isn't 1.
+void for_loop(const Stmt& s, Context& c) {
+    const double start = to_f64(s.args[1].eval(c)), end = to_f64(s.args[2].eval(c));
+    const double step = s.args.size() > 3 ? to_f64(s.args[3].eval(c)) : 1;
+    const auto now = [&] { return to_f64(c.read(s.slot, *s.symbol)); };  // the block may change it
+    c.bind(s.slot, *s.symbol, start);
+    while (c.quiet() || !c.should_stop()) {
+        if (step >= 0 ? now() > end : now() < end) break;
+        run(s.blocks[0], c);
+        if (!goes_on(c)) break;
+        c.bind(s.slot, *s.symbol, now() + step);
+    }
+    c.flow &= ~std::uint32_t(Context::EXIT_FOR);
+    if (s.variant) store(s.args[0], now(), c);
+}
+
+void build_for(Pair pair, Stmt& made, Builder& b) {
+    made.args.push_back(b.target(pair.child()));
+    for (Pair child : pair.children())
+        if (child.rule() == classic::expression) made.args.push_back(b.expression(child));
+    made.blocks.push_back(b.block(pair.find(classic::block)));
+    made.symbol = made.args[0].symbol;
+    made.slot = made.args[0].slot;
+    made.variant = b.is_by_reference(made.args[0]);
+    made.run = for_loop;
+}
+
+/// args: the collection, the item's variable, and the key's if it is wanted.
+void for_each(const Stmt& s, Context& c) {
+    const GameValue collection = s.args[0].eval(c);
+    const auto visit = [&](auto make_key, const GameValue& item) {
+        if (!c.quiet() && c.should_stop()) return false;
+        if (s.args.size() > 2) bind(s.args[2], make_key(), c);
+        bind(s.args[1], item, c);
+        run(s.blocks[0], c);
+        return goes_on(c);
+    };
+    if (const auto* array = collection.get_if<Array>()) {
+        const std::vector<GameValue> elements = array->elements();
+        for (std::size_t i = 0; i < elements.size(); ++i)
+            if (!visit([&] { return GameValue(i); }, elements[i])) break;
+    } else if (const auto* object = collection.get_if<Object>()) {
+        for (const auto& [name, value] : object->entries())
+            if (!visit([&] { return GameValue(name); }, value)) break;
+    } else {
+        c.report(Report::for_each_needs_collection, {kind_name(collection)});
+    }
+    c.flow &= ~std::uint32_t(Context::EXIT_FOR);
+}
+
+void build_for_each(Pair pair, Stmt& made, Builder& b) {
+    std::vector<Expr> names;
+    for (Pair child : pair.children())
+        if (child.rule() == classic::ident) names.push_back(b.target(child));
+    made.args.push_back(b.expression(pair.find(classic::expression)));
+    made.args.push_back(std::move(names.back()));
+    if (names.size() > 1) made.args.push_back(std::move(names.front()));
+    made.blocks.push_back(b.block(pair.find(classic::block)));
+    made.run = for_each;
+}
+
+// ---- jumps ----
+
+template <std::uint32_t flag>
+void build_exit(Pair, Stmt& made, Builder&) {
+    made.run = [](const Stmt&, Context& c) { c.flow |= flag; };
+}
+
+void build_goto(Pair pair, Stmt& made, Builder& b) {
+    made.symbol = b.symbol(pair.child());
+    made.run = [](const Stmt& s, Context& c) {
+        c.jump_target = s.symbol;
+        c.flow |= Context::JUMPING;
+    };
+}
+
+void build_label(Pair pair, Stmt& made, Builder& b) {
+    made.symbol = b.symbol(pair.child());
+    made.run = nothing;
+}
+
+// ---- pacing and stopping ----
+
+void build_end(Pair, Stmt& made, Builder&) {
+    made.run = [](const Stmt&, Context& c) {
+        c.reset_budget();
+        c.halt();
+        c.program.threads->stop_all();
+        c.program.timers->stop_all();
+    };
+}
+
+void build_yield(Pair, Stmt& made, Builder&) {
+    made.run = [](const Stmt&, Context& c) { c.yield(c.frame_time_ms); };
+}
+
+void build_set_yield(Pair pair, Stmt& made, Builder& b) {
+    made.args = b.expressions(pair);
+    made.run = [](const Stmt& s, Context& c) {
+        constexpr std::int64_t longest = 1'000'000'000'000;  // thirty years
+        c.frame_time_ms =
+            static_cast<std::uint64_t>(std::clamp<std::int64_t>(to_integer(to_f64(s.args[0].eval(c))), 0, longest));
+    };
+}
+
+void build_boom(Pair pair, Stmt& made, Builder& b) {
+    made.args = b.expressions(pair);
+    made.run = [](const Stmt& s, Context& c) {
+        if (truthy(s.args[0].eval(c))) c.report(Report::boom, {s.args[1].eval(c)});
+    };
+}
+
+/// args: ticks, and how many of them make a second.
+void cooldown(const Stmt& s, Context& c) {
+    const auto number = [&](std::size_t i, double otherwise) {
+        const GameValue value = i < s.args.size() ? s.args[i].eval(c) : GameValue::unset();
+        return value.is_number() ? value.number() : otherwise;
+    };
+    const double ticks = std::max(0.0, number(0, 0)), rate = number(1, 60);
+    if (c.pace_due(s.at, rate > 0 ? ticks / rate : 0)) run(s.blocks[0], c);
+}
+
+void build_cooldown(Pair pair, Stmt& made, Builder& b) {
+    made.args = b.expressions(pair);
+    made.blocks.push_back(b.block(pair.find(classic::block)));
+    made.run = cooldown;
+}
+
+constexpr StatementRule rules[] = {
+    {classic::comment_stmt, build_nothing, nullptr},
+    {classic::if_stmt, build_if, nullptr},
+    {classic::select_case_stmt, build_select_case, nullptr},
+    {classic::while_stmt, build_while, nullptr},
+    {classic::do_loop_stmt, build_do, nullptr},
+    {classic::for_stmt, build_for, nullptr},
+    {classic::for_each_stmt, build_for_each, nullptr},
+    {classic::exit_for, build_exit<Context::EXIT_FOR>, nullptr},
+    {classic::exit_do, build_exit<Context::EXIT_DO>, nullptr},
+    {classic::exit_while, build_exit<Context::EXIT_WHILE>, nullptr},
+    {classic::exit_sub, build_exit<Context::RETURNING>, nullptr},
+    {classic::exit_function, build_exit<Context::RETURNING>, nullptr},
+    {classic::goto_stmt, build_goto, nullptr},
+    {classic::label_stmt, build_label, nullptr},
+    {classic::end_stmt, build_end},
+    {classic::yield_stmt, build_yield, "YIELD"},
+    {classic::set_yield_stmt, build_set_yield, "SET YIELD"},
+    {classic::boom_stmt, build_boom},
+    {classic::cooldown_stmt, build_cooldown},
+    {classic::sync_stmt, build_nothing},
+};
+
+}  // namespace
+
+const std::span<const StatementRule> control_statements = rules;
+
+}  // namespace vorex

@@ -1,0 +1,226 @@
+// Evaluating expressions: each kind of node has a function here.
+#include <algorithm>
+#include <array>
+
+#include "vorexcore/eval/builder.h"
+#include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/operators.h"
+#include "vorexcore/eval/places.h"
+#include "vorexcore/eval/variables.h"
+#include "vorexcore/value/array.h"
+#include "vorexcore/value/letters.h"
+#include "vorexcore/value/object.h"
+#include "vorexcore/value/shapes.h"
+
+namespace vorex {
+namespace {
+
+// ---- names and literals ----
+
+GameValue literal(const Expr& e, ExecContext&) { return e.literal; }
+GameValue variable(const Expr& e, ExecContext& c) { return c.read(e.slot, *e.symbol); }
+GameValue variable_in_space(const Expr& e, ExecContext& c) { return read_variable(e, c); }
+GameValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }
+GameValue pseudo_variable(const Expr& e, ExecContext& c) { return e.symbol->pseudo(c); }
+GameValue dereferenced(const Expr& e, ExecContext& c) { return read_path(upper_case(display(e.items[0].eval(c))), c); }
+GameValue fault(const Expr& e, ExecContext& c) {
+    c.report("", e.literal.text());
+    return 0;
+}
+
+// ---- operators ----
+
+GameValue unary(const Expr& e, ExecContext& c) { return operate_slowly(e.op, e.items[0].eval(c), {}, c); }
+GameValue both(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) && truthy(e.items[1].eval(c)); }
+GameValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) || truthy(e.items[1].eval(c)); }
+
+template <Op op>
+GameValue binary(const Expr& e, ExecContext& c) {
+    const Expr &left = e.items[0], &right = e.items[1];
+    if (const GameValue* b = at_hand(right, c)) {
+        if (const GameValue* a = at_hand(left, c)) return operate(op, *a, *b, c);
+        return operate(op, left.eval(c), *b, c);
+    }
+    if (left.kind <= ExprKind::String) return operate(op, left.literal, right.eval(c), c);
+    const GameValue a = left.eval(c);  // a copy: what the right side calls may change the variable
+    return operate(op, a, right.eval(c), c);
+}
+
+template <Op... ops>
+void settle_binary(Expr& e) {
+    ((e.op == ops ? void(e.run = binary<ops>) : void()), ...);
+}
+
+constexpr std::uint16_t steep = 50;  // operators below each other on the left that recursion takes
+
+/// A long sum leans to the left, one level an operator. It is worked out from its far end, without recursion.
+GameValue long_chain(const Expr& e, ExecContext& c) {
+    std::vector<const Expr*> steps;
+    const Expr* at = &e;
+    for (; at->run == long_chain; at = &at->items[0]) steps.push_back(at);
+    GameValue result = at->eval(c);
+    for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
+        const Expr& right = (*step)->items[1];
+        switch ((*step)->op) {
+            case Op::And: result = truthy(result) && truthy(right.eval(c)); break;
+            case Op::Or: result = truthy(result) || truthy(right.eval(c)); break;
+            default: result = operate_slowly((*step)->op, result, right.eval(c), c);
+        }
+    }
+    return result;
+}
+
+// ---- shapes and containers ----
+
+Components components(std::span<const Expr> parts, ExecContext& c) {
+    Components place(parts.size());
+    for (std::size_t i = 0; i < parts.size(); ++i) place[i] = to_f64(parts[i].eval(c));
+    return place;
+}
+
+GameValue coordinate_literal(const Expr& e, ExecContext& c) { return coordinate(components(e.items, c)); }
+
+GameValue range_literal(const Expr& e, ExecContext& c) {
+    const std::span<const Expr> parts = e.items;
+    Components start = components(parts.first(e.count), c), end = components(parts.subspan(e.count), c);
+    if (start.size() != end.size()) {
+        c.report(Report::range_dimensions, {start.size(), end.size()});
+        return 0;
+    }
+    return GameValue::make<Range>(std::move(start), std::move(end));
+}
+
+GameValue mutation_literal(const Expr& e, ExecContext& c) {
+    std::vector<Mutation::Point> points;
+    points.reserve(e.items.size());
+    for (const Expr& item : e.items) {
+        const GameValue value = item.eval(c);
+        if (const auto* at = value.get_if<Coordinate>())
+            points.push_back({at->place.at(0), at->place.at(1)});
+        else
+            points.push_back({to_f64(value), 0});
+    }
+    return GameValue::make<Mutation>(std::move(points));
+}
+
+GameValue object_literal(const Expr& e, ExecContext& c) {
+    GameValue made = make_object();
+    for (std::size_t i = 0; i < e.items.size(); ++i) made.as<Object>().set(upper_case(e.keys[i]), e.items[i].eval(c));
+    return made;
+}
+
+GameValue array_literal(const Expr& e, ExecContext& c) { return make_list(eval_all(e.items, c)); }
+
+// ---- members and indices ----
+
+GameValue member_of(const GameValue& object, const Expr& access, ExecContext& c) {
+    const std::string& name = access.symbol->name;
+    switch (object.kind()) {
+        case Kind::OBJECT: {
+            GameValue field = object.as<Object>().get_any_case(name);
+            return field.is_set() ? field : GameValue();
+        }
+        case Kind::ARRAY: return 0;
+        case Kind::COORDINATE: {
+            const std::size_t axis = name.size() == 1 ? std::string_view("XYZW").find(name[0]) : std::string::npos;
+            if (axis != std::string::npos) return object.as<Coordinate>().place.at(axis);
+            c.report(Report::coordinate_property_unknown, {name});
+            return 0;
+        }
+        default: break;
+    }
+    if (is_nothing(object))
+        c.report(Report::member_of_nothing, {name});  // says no more where the object's own fault was reported
+    else
+        c.report(Report::member_of_other_kind, {name, kind_name(object)});
+    return 0;
+}
+
+GameValue member(const Expr& e, ExecContext& c) {
+    GameValue dotted = dotted_variable(e);
+    return dotted.is_set() ? dotted : member_of(e.items[0].eval(c), e, c);
+}
+
+/// (...) behind anything but a name: an element or field, a method's call, or the call of a function in a NAMESPACE.
+GameValue indexed(const Expr& e, ExecContext& c) {
+    const Expr& object = e.items[0];
+    const std::span<const Expr> arguments = std::span(e.items).subspan(1);
+    if (object.kind == ExprKind::Deref) return call_by_text(upper_case(display(object.items[0].eval(c))), arguments, c);
+    if (object.kind != ExprKind::MemberAccess) {
+        const GameValue from = object.eval(c);
+        return choose(from, eval_all(arguments, c), object, c);
+    }
+    if (object.qualified && is_callable(*object.qualified)) return call_symbol(*object.qualified, arguments, c);
+    GameValue from = dotted_variable(object);
+    if (!from.is_set()) {
+        const GameValue owner = object.items[0].eval(c);
+        if (const Function* method = find_method(owner, object.symbol->name, c))
+            return call(*method, arguments, owner, c);
+        from = member_of(owner, object, c);
+    }
+    return choose(from, eval_all(arguments, c), object, c);
+}
+
+}  // namespace
+
+std::vector<GameValue> eval_all(std::span<const Expr> expressions, ExecContext& context) {
+    std::vector<GameValue> values;
+    values.reserve(expressions.size());
+    for (const Expr& expression : expressions) values.push_back(expression.eval(context));
+    return values;
+}
+
+GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context) {
+    if (const auto* object = from.get_if<Object>()) {
+        GameValue field = indices.size() == 1 ? object->get_any_case(upper_case(display(indices[0]))) : GameValue();
+        return field.is_set() ? field : GameValue();
+    }
+    if (const auto* array = from.get_if<Array>()) {
+        const std::vector<std::int64_t> at = places(indices);
+        const Shape shape = array->shape();
+        GameValue found = at.size() < shape.size() ? array->slice(at) : array->get(at);
+        if (found.is_set()) return found;
+        if (at.size() < shape.size())
+            context.report(Report::partial_index_out_of_bounds, {joined(at), joined(shape)});
+        else
+            refuse_index(name_of(what), at, shape, context);
+        return 0;
+    }
+    if (is_nothing(from))
+        context.report(Report::index_of_nothing, {joined(indices)});
+    else
+        context.report(Report::index_of_other_kind, {joined(indices), kind_name(from)});
+    return 0;
+}
+
+void settle(Expr& e) {
+    switch (e.kind) {
+        case ExprKind::Number:
+        case ExprKind::String: e.run = literal; break;
+        case ExprKind::Var: e.run = e.qualified ? variable_in_space : variable; break;
+        case ExprKind::Named: e.run = variable_by_name; break;
+        case ExprKind::Pseudo: e.run = pseudo_variable; break;
+        case ExprKind::Deref: e.run = dereferenced; break;
+        case ExprKind::Range: e.run = range_literal; break;
+        case ExprKind::Coordinate: e.run = coordinate_literal; break;
+        case ExprKind::Mutation: e.run = mutation_literal; break;
+        case ExprKind::FuncCall: e.run = call_by_name; break;
+        case ExprKind::AsyncCall: e.run = call_async; break;
+        case ExprKind::MemberAccess: e.run = member; break;
+        case ExprKind::Index: e.run = indexed; break;
+        case ExprKind::ObjectLiteral: e.run = object_literal; break;
+        case ExprKind::ArrayLiteral: e.run = array_literal; break;
+        case ExprKind::Unary: e.run = unary; break;
+        case ExprKind::Fault: e.run = fault; break;
+        case ExprKind::Binary:
+            e.run = e.op == Op::And ? both : either;
+            settle_binary<Op::Add, Op::Sub, Op::Mul, Op::Div, Op::IntDiv, Op::Mod, Op::Pow, Op::Eq, Op::Ne, Op::Lt,
+                          Op::Le, Op::Gt, Op::Ge>(e);
+            if (e.items[0].kind != ExprKind::Binary) break;
+            e.count = std::min<std::uint16_t>(e.items[0].count + 1, steep);
+            if (e.count == steep) e.run = long_chain;
+            break;
+    }
+}
+
+}  // namespace vorex

@@ -1,0 +1,86 @@
+#include "vorexcore/eval/operators.h"
+
+#include "vorexcore/value/shapes.h"
+
+namespace vorex {
+namespace {
+
+const char* sign_of(Op op) {
+    switch (op) {
+        case Op::Add: return "+";
+        case Op::Sub: return "-";
+        case Op::Mul: return "*";
+        case Op::Div: return "/";
+        default: return "^";
+    }
+}
+
+/// The first part of a value that is infinite or not a number.
+double non_finite_part(const GameValue& value) {
+    const auto first = [](const Components& parts) {
+        for (double part : parts)
+            if (!std::isfinite(part)) return part;
+        return 0.0;
+    };
+    if (value.is_float()) return value.as_float();
+    if (const auto* place = value.get_if<Coordinate>()) return first(place->place);
+    if (const auto* range = value.get_if<Range>()) {
+        const double at_start = first(range->start);
+        return at_start != 0 ? at_start : first(range->end);
+    }
+    return 0;
+}
+
+GameValue checked(Op op, GameValue result, ExecContext& context) {
+    if (!result.is_set()) {
+        context.report("", "That text would be too long", "A text holds at most 256 million bytes.");
+        return 0.0;
+    }
+    return has_non_finite(result) ? refuse_non_finite(op, non_finite_part(result), context) : result;
+}
+
+}  // namespace
+
+GameValue refuse_non_finite(Op op, double result, ExecContext& context) {
+    const char* what = std::isnan(result) ? "not a number (NaN)" : result > 0 ? "infinite" : "negative infinity";
+    context.report("", Report::result_not_finite, {std::string("the `") + sign_of(op) + "` operator", what});
+    return 0.0;
+}
+
+GameValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
+    switch (op) {
+        case Op::Add: return checked(op, add(left, right), context);
+        case Op::Sub: return checked(op, subtract(left, right), context);
+        case Op::Mul: return checked(op, multiply(left, right), context);
+        case Op::Div:
+            if (to_f64(right) == 0) {
+                context.report(Report::division_by_zero);
+                return 0.0;
+            }
+            return checked(op, divide(left, right), context);
+        case Op::IntDiv:
+        case Op::Mod: {
+            const std::int64_t a = to_i64(left), b = to_i64(right);
+            if (b == 0) {
+                context.report(Report::division_by_zero);
+                return 0;
+            }
+            if (b == -1) return op == Op::Mod ? GameValue(0) : negate(a);  // the smallest integer has no opposite
+            return op == Op::Mod ? a % b : a / b;
+        }
+        case Op::Pow: return checked(op, std::pow(to_f64(left), to_f64(right)), context);
+        case Op::Eq: return equals(left, right);
+        case Op::Ne: return !equals(left, right);
+        case Op::Lt: return compare(left, right) < 0;
+        case Op::Le: return compare(left, right) <= 0;
+        case Op::Gt: return compare(left, right) > 0;
+        case Op::Ge: return compare(left, right) >= 0;
+        case Op::And: return truthy(left) && truthy(right);
+        case Op::Or: return truthy(left) || truthy(right);
+        case Op::Neg: return negate(left);
+        case Op::Not: return !truthy(left);
+    }
+    return 0;
+}
+
+}  // namespace vorex

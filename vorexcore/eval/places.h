@@ -1,0 +1,52 @@
+// Places that a program can store into: variables, elements, members, and what the text behind an & names.
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/eval/variables.h"
+#include "vorexcore/value/array.h"
+
+namespace vorex {
+
+void store(const Expr& place, GameValue value, ExecContext& context);
+/// Stores into an element whose indices have been evaluated.
+void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& context);
+/// As DIM does: the variable begins anew where the statement stands, whatever lies further out.
+void define(const Expr& variable, GameValue value, ExecContext& context);
+/// As loops do with theirs: always in the innermost frame.
+void bind(const Expr& variable, GameValue value, ExecContext& context);
+
+/// The value of the place that a text in capitals names, as "SQUAD(2).NAME"; INTEGER 0 where there is nothing.
+GameValue read_path(std::string_view path, ExecContext& context);
+
+/// What parentheses behind a value choose from it: an element, a part of an array or a field. `what` is for reports.
+GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context);
+
+/// The value of a variable that a NAMESPACE holds, if the member of a name turns out to be one.
+inline GameValue dotted_variable(const Expr& access) {
+    const Symbol* name = access.qualified;
+    return name && name->stored.load(std::memory_order_relaxed) ? name->global.load() : GameValue::unset();
+}
+/// What a name reads as before anything is stored there.
+inline bool is_nothing(const GameValue& value) {
+    return !value.is_set() || (value.is_integer() && value.as_integer() == 0);
+}
+
+// ---- for reports ----
+
+std::string name_of(const Expr& place);
+std::string joined(std::span<const GameValue> values);
+template <std::integral Number>
+std::string joined(const std::vector<Number>& numbers) {
+    std::string text;
+    for (const Number number : numbers) (text += text.empty() ? "" : ", ") += std::to_string(number);
+    return text;
+}
+/// Elements are chosen by whole numbers; a negative one chooses none.
+std::vector<std::int64_t> places(std::span<const GameValue> indices);
+void refuse_index(std::string_view array, const std::vector<std::int64_t>& at, const Shape& shape,
+                  ExecContext& context);
+
+}  // namespace vorex

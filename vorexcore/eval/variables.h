@@ -1,0 +1,42 @@
+// Names inside a program: how an expression that names a variable finds it.
+#pragma once
+#include "vorexcore/exec/context.h"
+#include "vorexcore/syntax/tree.h"
+
+namespace vorex {
+
+/// In a NAMESPACE its own variables come before those of the whole program, but after what the running call has.
+inline GameValue read_variable(const Expr& name, const ExecContext& context) {
+    const GameValue& local = context.slots[name.slot];
+    if (local.is_set()) return local;
+    if (name.qualified)
+        if (GameValue own = name.qualified->global.load(); own.is_set()) return own;
+    return context.read_outer(*name.symbol);
+}
+
+/// Looks at a variable without counting another holder of its value. `look` must neither wait nor evaluate anything.
+template <class Look>
+auto look_at_variable(const Expr& name, const ExecContext& context, Look look) {
+    const GameValue& local = context.slots[name.slot];
+    if (local.is_set()) return look(local);
+    if (name.qualified || name.symbol->in_base.load(std::memory_order_relaxed)) {
+        const GameValue value = read_variable(name, context);
+        return look(value);
+    }
+    return name.symbol->global.with([&](const GameValue& value) { return look(value); });
+}
+
+/// A literal, or a text or number in a local variable, is used where it lies; null: it must be evaluated.
+inline const GameValue* at_hand(const Expr& expression, const ExecContext& context) {
+    if (expression.kind <= ExprKind::String) return &expression.literal;
+    if (expression.kind != ExprKind::Var) return nullptr;
+    const GameValue& local = context.slots[expression.slot];
+    return local.kind() <= Kind::FLOAT ? &local : nullptr;
+}
+
+inline std::int64_t eval_index(const Expr& expression, ExecContext& context) {
+    const GameValue* value = at_hand(expression, context);
+    return value ? to_i64(*value) : to_i64(expression.eval(context));
+}
+
+}  // namespace vorex
