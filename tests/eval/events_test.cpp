@@ -13,7 +13,7 @@ WEND
 )";
 
 TEST(Events, AHandlerGetsTheEventsArgumentsOrItsOwn) {
-    Run run(R"(
+    Played run(R"(
 done = 0
 total = 0
 SUB Hit(points)
@@ -30,7 +30,7 @@ EVENT "bonus" (7)
 }
 
 TEST(Events, TimersAndThreadsRunBesideTheProgram) {
-    Run run(R"(
+    Played run(R"(
 done = 0
 ticks = 0
 id$ = "clock"
@@ -48,7 +48,7 @@ CALL TIMER Tick(2) EVERY 5 MILLISECONDS AS id$
     EXPECT_EQ(run.fault(), "");
     EXPECT_EQ(run["DONE"], "FLOAT 1");
 
-    Run threads(R"(
+    Played threads(R"(
 done = 0
 results = [0, 0]
 SUB Work(i)
@@ -65,7 +65,7 @@ CALL THREAD Work(1) GUARD(ONCE) AS "b"
 }
 
 TEST(Events, AMethodRunsWithItsObject) {
-    Run run(R"(
+    Played run(R"(
 done = 0
 TYPE Lamp
   lit AS INTEGER
@@ -93,7 +93,7 @@ TEST(Events, WhatCantRunIsNamed) {
         {"SUB h()\nEND SUB\nCALL EVENT h() AS \"e\"\nEVENT \"e\" (1)",
          "4:1 BEVENT: BEVENT passes the sprite ID to 'H', but it takes no parameters"},
     };
-    for (const auto& [text, fault] : cases) EXPECT_EQ(Run(text).fault(), fault) << text;
+    for (const auto& [text, fault] : cases) EXPECT_EQ(Played(text).fault(), fault) << text;
 }
 
 }  // namespace

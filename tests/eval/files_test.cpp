@@ -23,7 +23,7 @@ struct Files : testing::Test {
 
 TEST_F(Files, LinesAreReadAsNumbersWhereTheySayOne) {
     save("in.txt", " 42 \n3.5\nabc \nlast\n");
-    Run run(R"(
+    Played run(R"(
 OPEN "in.txt" FOR INPUT AS #1
 READ #1, a, b
 READ #1, c$
@@ -31,7 +31,7 @@ LINE INPUT #1, d$
 LINE INPUT #1, e$
 CLOSE #1
 )",
-            folder);
+               folder);
     EXPECT_EQ(run.fault(), "");
     EXPECT_EQ(run["A"], "INTEGER 42");
     EXPECT_EQ(run["B"], "FLOAT 3.5");
@@ -41,7 +41,7 @@ CLOSE #1
 }
 
 TEST_F(Files, WhatIsPrintedIsSavedOnClosingOrAtTheEnd) {
-    Run run(R"(
+    Played run(R"(
 OPEN "closed.txt" FOR OUTPUT AS #1
 PRINT #1, "a", 5; 2.5
 PRINT #1, "b"
@@ -51,15 +51,15 @@ PRINT #1, "c"
 SAVETEXT "text.txt", "x" + 1
 SAVEJSON "data.json", {Score: 1, list: [1, 2]}
 )",
-            folder);
+               folder);
     EXPECT_EQ(run.fault(), "");
     EXPECT_EQ(load("closed.txt"), "a 5 2.5\nb\nc");
     EXPECT_EQ(load("text.txt"), "x1");
-    EXPECT_EQ(load("data.json"), R"({"score":1.0,"list":[1.0,2.0]})");
+    EXPECT_EQ(load("data.json"), R"({"score":1,"list":[1,2]})");
 }
 
 TEST_F(Files, DataBlocks) {
-    Run run(R"(
+    Played run(R"(
 n = 2
 DATA "pal"
   1, n * 2
@@ -71,7 +71,7 @@ RESTORE #3
 READ #3, again
 READ #3, x, y, z
 )",
-            folder);
+               folder);
     EXPECT_EQ(run["B"], "FLOAT 4");
     EXPECT_EQ(run["C$"], "STRING x");
     EXPECT_EQ(run["AGAIN"], "FLOAT 1");
@@ -89,7 +89,7 @@ TEST_F(Files, FaultsBearTheNameOfTheirStatement) {
          "5:1 OPEN: Handle #1 is already open as a DATA block"},
         {"SAVETEXT \"../out.txt\", 1", "1:1 SAVETEXT: Path traversal not allowed: ../out.txt"},
     };
-    for (const auto& [text, fault] : cases) EXPECT_EQ(Run(text, folder).fault(), fault) << text;
+    for (const auto& [text, fault] : cases) EXPECT_EQ(Played(text, folder).fault(), fault) << text;
 }
 
 TEST_F(Files, SqlBlocksRunOnTheGamesDatabase) {
@@ -108,7 +108,7 @@ SQL "best"
   SELECT name, seconds FROM runs ORDER BY seconds
 END SQL
 )";
-    Run writing(blocks + R"(
+    Played writing(blocks + R"(
 OPEN DATABASE "runs.db" FOR OUTPUT AS #1
 CALL SQL "make" ON #1
 CALL SQL "add" ON #1 (@who$="Ann")
@@ -116,24 +116,24 @@ CALL SQL "add" ON #1 (@who$="Bob", @seconds=3)
 id = SQLLASTID
 CLOSE #1
 )",
-                folder);
+                   folder);
     EXPECT_EQ(writing.fault(), "");
     EXPECT_EQ(writing["ID"], "INTEGER 2");
-    Run reading(blocks + R"(
+    Played reading(blocks + R"(
 OPEN DATABASE "runs.db" AS #1
 CALL SQL "best" ON #1 INTO rows
 first$ = rows(0).name
 slowest = rows(1).seconds
-CALL SQL "make" ON #1
+CALL SQL "add" ON #1 (@who$="Cy")
 )",
-                folder);
+                   folder);
     EXPECT_EQ(reading["FIRST$"], "STRING Bob");
     EXPECT_EQ(reading["SLOWEST"], "FLOAT 9.5");
     EXPECT_NE(reading.fault().find("CALL SQL: attempt to write a readonly database"), std::string::npos);
 }
 
 TEST_F(Files, IntoNeedsRows) {
-    Run run(
+    Played run(
         "SQL \"s\"\nCREATE TABLE t(x)\nEND SQL\nOPEN DATABASE \"t.db\" FOR OUTPUT AS #1\nCALL SQL \"s\" ON #1 INTO x",
         folder);
     EXPECT_EQ(run.fault(), "5:1 CALL SQL: \"s\" returns no rows, so INTO has nothing to receive");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -12,6 +13,7 @@
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/system.h"
 
 namespace vorex {
@@ -19,7 +21,9 @@ namespace vorex {
 /// A program that has run, with what it reported.
 class Played {
 public:
-    explicit Played(std::string text) : text(std::move(text)) {
+    /// The program reaches the files in the folder.
+    explicit Played(std::string text, const std::filesystem::path& folder = {}) : text(std::move(text)) {
+        if (!folder.empty()) program.loader = make_folder_loader(folder);
         if (this->text.empty() || this->text.back() != '\n') this->text += '\n';
         program.system = errors;
         program.server_side = true;

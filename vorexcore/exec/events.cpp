@@ -229,6 +229,15 @@ void fire_event_now(ExecContext& context, std::string_view event, std::vector<Ga
         target(context, std::move(arguments), {.self = handler->callback.receiver, .fresh_budget = false});
 }
 
+void send_event(ExecContext& context, EventCall event) {
+    if (event.target != EventCall::here && context.program.route_event)
+        return context.program.route_event(context, std::move(event));
+    if (event.sync)
+        fire_event_now(context, event.name, std::move(event.arguments));
+    else
+        fire_event(context, event.name, std::move(event.arguments));
+}
+
 void run_render_callbacks(ExecContext& context) {
     for (const auto& entry : context.program.render_callbacks->all()) {
         const Callback& callback = entry->callback;

@@ -88,6 +88,29 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
                 std::shared_ptr<void> finished = {});
 /// Runs it before returning. What can't run is left out without a report.
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments);
+/// EVENT: one for the program itself, or for others of a multiplayer game.
+struct EventCall {
+    enum Target : std::uint8_t {
+        here,
+        server,     // that of the client which fires it
+        server_of,  // `to` is its slot
+        servers,
+        servers_room,  // `to` is the room
+        host,
+        client_of,
+        clients,
+        clients_room,
+        clients_auto  // WITH CLIENT: every client, or the program's own
+    };
+    std::string name;
+    Target target = here;
+    GameValue to = {};
+    std::vector<GameValue> arguments = {};
+    bool sync = false;  // the statement waits until the handler has ended
+};
+/// Outside a multiplayer game every event is the program's own.
+void send_event(ExecContext& context, EventCall event);
+
 /// Runs every render callback on this thread.
 void run_render_callbacks(ExecContext& context);
 

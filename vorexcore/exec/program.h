@@ -39,6 +39,7 @@ class ThreadTable;
 class TypeTable;
 class VideoBus;
 struct CallWith;
+struct EventCall;
 
 /// A function that a script language has registered, so that handlers and timers find it by name.
 class HostFunction {
@@ -72,6 +73,9 @@ public:
     /// Runs a SUB or FUNCTION of the classic language; set by its evaluator. See Callable.
     GameValue (*call_function)(ExecContext&, const Function&, std::vector<GameValue> arguments,
                                const CallWith&) = nullptr;
+
+    /// Takes an EVENT for others of a multiplayer game; set by its network state.
+    std::function<void(ExecContext&, EventCall)> route_event;
 
     /// GUARD(ONCE) on a plain CALL: one lock for each name.
     std::shared_ptr<std::atomic<bool>> once_lock(std::string_view name);
