@@ -9,6 +9,7 @@
 #include "vorexcart/format.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexrecord/binary.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "vorexcore/records/files.h"
+#include "vorexcart/manifest.h"
 #include "vorexerror/result.h"
 
 namespace vorex {

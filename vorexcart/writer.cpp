@@ -13,6 +13,7 @@
 #include "vorexcrypto/encoding.h"
 #include "vorexerror/trim.h"
 #include "vorexrecord/binary.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 

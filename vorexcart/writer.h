@@ -9,7 +9,7 @@
 #include <variant>
 #include <vector>
 
-#include "vorexcore/records/files.h"
+#include "vorexcart/manifest.h"
 #include "vorexerror/result.h"
 
 namespace vorex {

@@ -18,70 +18,39 @@ template <class T>
 AnyRecord any() {
     return {&type_of<T>, []() -> std::shared_ptr<void> { return std::make_shared<T>(); }};
 }
-#define NAMED(Record) \
-    { #Record, any < Record>() }
+
+/// Under the names that error texts call them.
+template <class... T>
+static void add(std::map<std::string, AnyRecord>& all) {
+    const auto name = [](const Type& type) { return std::string(type.record ? type.record->name : type.cases->name); };
+    ((all[name(type_of<T>)] = any<T>()), ...);
+}
 
 AnyRecord record_named(const std::string& name) {
-    using namespace saved;
-    static const std::map<std::string, AnyRecord> all = {
-        NAMED(GfxCommand),
-        NAMED(GfxEvent),
-        NAMED(PlayerSignalProto),  //
-        NAMED(AudioCommand),
-        NAMED(AudioEvent),
-        NAMED(InstrumentBankFile),  //
-        NAMED(InstrumentDefinition),
-        NAMED(InstrumentLayer),
-        NAMED(LayerSample),  //
-        NAMED(WavetableData),
-        NAMED(WavetableSource),
-        NAMED(MusicBank),  //
-        NAMED(SongDefinition),
-        NAMED(PatternDefinition),
-        NAMED(TrackDefinition),  //
-        NAMED(ArrangementStep),
-        NAMED(AudioClipDefinition),
-        NAMED(ClientRequest),
-        NAMED(InboundMessage),  //
-        NAMED(OutboundMessage),
-        NAMED(DebugCommand),
-        NAMED(DebugEvent),  //
-        NAMED(IapCommandProto),
-        NAMED(IapEventProto),
-        NAMED(BehaviorCmd),  //
-        NAMED(VariantValue),
-        NAMED(TextValue),
-        NAMED(CoordValue),  //
-        NAMED(ParamValue),
-        NAMED(SavedBehavior),
-        NAMED(Expr),  //
-        NAMED(CaseExpr),
-        NAMED(StepMode),
-        NAMED(PatternStep),  //
-        NAMED(IkConstraint),
-        NAMED(PinConstraint),
-        NAMED(LimitConstraint),  //
-        NAMED(RigNode),
-        NAMED(RigFile),
-        NAMED(BoundariesFile),  //
-        NAMED(JwtClaims),
-        NAMED(IapConfig),
-        NAMED(FileEntry),  //
-        NAMED(VorexCartManifest),
-        NAMED(bool),
-        {"File", any<File>()},  //
-        {"Stream", any<Stream>()},
-        {"u8", any<std::uint8_t>()},  //
-        {"u32", any<std::uint32_t>()},
-        {"u64", any<std::uint64_t>()},
-        {"i64", any<std::int64_t>()},  //
-        {"f64", any<double>()},
-        {"text", any<std::string>()},
-        {"json", any<Json>()},  //
-        {"list<u8>", any<std::vector<std::uint8_t>>()},
-        {"list<text>", any<std::vector<std::string>>()},
-        {"map<text>", any<std::map<std::string, std::string>>()},
-    };
+    static const auto all = [] {
+        using namespace saved;
+        std::map<std::string, AnyRecord> all = {
+            {"u8", any<std::uint8_t>()},
+            {"u32", any<std::uint32_t>()},
+            {"u64", any<std::uint64_t>()},
+            {"i64", any<std::int64_t>()},
+            {"f64", any<double>()},
+            {"bool", any<bool>()},
+            {"text", any<std::string>()},
+            {"json", any<Json>()},
+            {"list<u8>", any<std::vector<std::uint8_t>>()},
+            {"list<text>", any<std::vector<std::string>>()},
+            {"map<text>", any<std::map<std::string, std::string>>()},
+        };
+        add<GfxCommand, GfxEvent, PlayerSignalProto, AudioCommand, AudioEvent, InstrumentBankFile, InstrumentDefinition,
+            InstrumentLayer, LayerSample, WavetableData, WavetableSource, SongDefinition, PatternDefinition,
+            TrackDefinition, ArrangementStep, AudioClipDefinition, ClientRequest, InboundMessage, OutboundMessage,
+            DebugCommand, DebugEvent, IapCommandProto, IapEventProto, BehaviorCmd, VariantValue, TextValue, CoordValue,
+            ParamValue, SavedBehavior, Expr, CaseExpr, StepMode, PatternStep, IkConstraint, PinConstraint,
+            LimitConstraint, RigNode, RigFile, BoundariesFile, JwtClaims, IapConfig, FileEntry, VorexCartManifest,
+            MusicBankFile, ProjectSettingsFile, ProjectSettingsFile::Stream>(all);
+        return all;
+    }();
     const auto found = all.find(name);
     return found == all.end() ? AnyRecord{} : found->second;
 }
@@ -116,19 +85,6 @@ std::vector<ReferenceCase> load_cases(const std::string& family) {
         }
     }
     return cases;
-}
-
-std::string to_hex(std::string_view bytes) {
-    std::string digits;
-    for (unsigned char byte : bytes) digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-    return digits;
-}
-
-std::string from_hex(std::string_view digits) {
-    std::string bytes;
-    for (std::size_t i = 0; i + 1 < digits.size(); i += 2)
-        bytes += char(std::stoi(std::string(digits.substr(i, 2)), nullptr, 16));
-    return bytes;
 }
 
 static Json signal_value(const SignalValueProto& signal);

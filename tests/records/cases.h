@@ -31,9 +31,6 @@ struct ReferenceCase {
 };
 std::vector<ReferenceCase> load_cases(const std::string& family);
 
-std::string to_hex(std::string_view bytes);
-std::string from_hex(std::string_view digits);
-
 /// Everything that a record holds, absent members as null and a union's content under its case's name.
 record::Json members_of(const record::Type& type, const void* from);
 /// Whether `found` has all that `wanted` names.

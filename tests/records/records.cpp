@@ -8,6 +8,7 @@
 #include "cases.h"
 #include "vorexcore/records/files.h"
 #include "vorexcore/records/messages.h"
+#include "vorexcrypto/encoding.h"
 #include "vorexrecord/binary.h"
 
 namespace vorex {
@@ -30,7 +31,8 @@ static std::shared_ptr<void> made_by_hand(const std::string& about) {
     constexpr float nan = std::numeric_limits<float>::quiet_NaN(), low = -std::numeric_limits<float>::infinity();
     if (about == "NaN is null and is sent") return graphics(GfxCommand::MoveSprite{1, nan, low});
     if (about == "pixels as Base64 and as bytes, second order")
-        return graphics(GfxCommand::VideoFrame{1, 1, 2, bytes(from_hex("0001feff10204080")), GfxPixelOrder::Bgra});
+        return graphics(
+            GfxCommand::VideoFrame{1, 1, 2, bytes(from_hex("0001feff10204080").value()), GfxPixelOrder::Bgra});
     if (about == "empty picture in the first order") return graphics(GfxCommand::VideoFrame{});
     if (about == "a volume that is no number")
         return std::make_shared<AudioCommand>(AudioCommand::PlayWav{"BOOM", false, nan, 0, 0});
@@ -98,7 +100,7 @@ protected:
     }
     void decodes(const std::string& digits) const {
         auto found = any.make();
-        const auto payload = read_binary(from_hex(digits), *any.type, found.get());
+        const auto payload = read_binary(from_hex(digits).value(), *any.type, found.get());
         EXPECT_NE(payload, Payload::broken) << digits;
         if (payload == Payload::empty)
             EXPECT_EQ(to_json(*one->value), "null") << digits;
@@ -108,7 +110,7 @@ protected:
     void is_refused() const {
         const auto nothing = any.make();
         if (one->payload) {
-            EXPECT_EQ(read_binary(from_hex(*one->payload), *any.type, nothing.get()), Payload::broken);
+            EXPECT_EQ(read_binary(from_hex(*one->payload).value(), *any.type, nothing.get()), Payload::broken);
             return;
         }
         auto refusal = read_json(*one->text, *any.type, nothing.get());

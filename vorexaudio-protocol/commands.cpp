@@ -1,9 +1,6 @@
-#include "vorexaudio-protocol/audio.h"
-
-#include <cmath>
+#include "vorexaudio-protocol/commands.h"
 
 #include "vorexrecord/binary.h"
-#include "vorexrecord/json_reader.h"
 
 namespace vorex {
 
@@ -50,13 +47,6 @@ static void spread_loop(BinaryWriter& out, const void* from) {
     out.message(SetInstrumentWavPayload{set.instrument, set.layer.has_value(), set.layer.value_or(0), set.wav_handle,
                                         set.base_note, manual != nullptr, start, end,
                                         uint32_t(set.loop_behavior.value.index()), set.pitch_mode});
-}
-
-bool flag(JsonReader& in, void* to) {
-    auto& on = *static_cast<bool*>(to);
-    double number = 0;
-    return in.either(
-        "Flag", [&] { return in.value(on); }, [&] { return in.value(number) && (on = number != 0, true); });
 }
 
 TABLE(LoopBehavior::Manual, FIELD(start), FIELD(end));
@@ -113,59 +103,5 @@ CASES(AudioCommand, CASE(LoadWav, 1), CASE(LoadMp3, 2), CASE(LoadAudioData, 3), 
       CASE(QueryMusicPosition, 32), CASE(QueryMusicLength, 33), CASE(SetInstrumentWav, 40), CASE(SetInstrumentMode, 41),
       CASE(SetMusicTrackState, 42), CASE(Init, 34), CASE(Shutdown, 35))
     .tagged("cmd");
-TABLE(AudioEvent::SoundLoaded, FIELD(name, 1));
-TABLE(AudioEvent::SoundLoadError, FIELD(name, 1), FIELD(message, 2));
-TABLE(AudioEvent::CacheMiss, FIELD(hash, 1));
-TABLE(AudioEvent::PlaybackComplete, FIELD(name, 1));
-TABLE(AudioEvent::Error, FIELD(message, 1));
-TABLE(AudioEvent::PlayingState, FIELD(name, 1), FIELD(playing, 2));
-TABLE(AudioEvent::MmlPlayingState, FIELD(playing, 1));
-TABLE(AudioEvent::MusicPlayingState, FIELD(playing, 1));
-TABLE(AudioEvent::MusicPosition, FIELD(position_ticks, 1));
-TABLE(AudioEvent::MusicReady, FIELD(song_name, 1));
-TABLE(AudioEvent::MusicLength, FIELD(song_name, 1), FIELD(length_ticks, 2));
-TABLE(AudioEvent::Mp3Cue, FIELD(name, 1), FIELD(timestamp, 2));
-TABLE(AudioEvent::MusicComplete, FIELD(song_name, 1));
-CASES(AudioEvent, CASE(Ready, 1), CASE(SoundLoaded, 2), CASE(SoundLoadError, 3), CASE(CacheMiss, 13),
-      CASE(PlaybackComplete, 4), CASE(MmlComplete, 5), CASE(Error, 6), CASE(PlayingState, 7), CASE(MmlPlayingState, 8),
-      CASE(MusicPlayingState, 9), CASE(MusicPosition, 10), CASE(MusicReady, 15), CASE(MusicLength, 11),
-      CASE(Mp3Cue, 12), CASE(MusicComplete, 14))
-    .tagged("event")
-    .or_by_place();
-TABLE(ADSREnvelope, FIELD(attack), FIELD(decay), FIELD(sustain), FIELD(release));
-TABLE(PitchEnvelope, FIELD(start), FIELD(end), FIELD(time), FIELD(absolute, omit));
-TABLE(FilterEnvelope, FIELD(attack), FIELD(decay), FIELD(sustain), FIELD(release), FIELD(peak, omit));
-TABLE(FilterDefinition, FIELD(type), FIELD(cutoff), FIELD(resonance), FIELD(envelope, omit));
-TABLE(LFODefinition, FIELD(type), FIELD(rate), FIELD(depth), FIELD(delay, omit));
-TABLE(LayerSample, FIELD(wavPath, defaulted), FIELD(wavHandle, omit | defaulted), FIELD(baseNote, defaulted),
-      FIELD(loopPoints, omit | defaulted), FIELD(loopMode, defaulted), FIELD(pitchMode, defaulted));
-TABLE(WavetableSource::Wav, FIELD(wavPath));
-TABLE(WavetableSource::WavAnalyzed, FIELD(wavPath));
-TABLE(WavetableSource::Inline, FIELD(frameCount), FIELD(samples));
-CASES(WavetableSource, CASE_AS("wav", Wav), CASE_AS("wavAnalyzed", WavAnalyzed), CASE_AS("inline", Inline));
-TABLE(UnisonSettings, FIELD(voices), FIELD(detuneCents), FIELD(blend), FIELD(stereoSpread), FIELD(phaseRandom));
-TABLE(WavetableData, FIELD(source), FIELD(frameSize, defaulted), FIELD(position, defaulted), FIELD(unison, omit),
-      FIELD(morph, defaulted));
-TABLE(InstrumentLayer, FIELD(wave), FIELD(volume), FIELD(detune), FIELD(octave), FIELD(dutyCycle, omit),
-      FIELD(harmonics, omit), FIELD(pitchEnvelope, omit), FIELD(fmTarget, omit), FIELD(fmDepth, omit),
-      FIELD(feedback, omit), FIELD(fmEnvelope, omit), FIELD(sample, omit), FIELD(wavetable, omit));
-TABLE(InstrumentDefinition, FIELD(name), FIELD(layers), FIELD(envelope), FIELD(filter, omit), FIELD(vibrato, omit),
-      FIELD(tremolo, omit), FIELD(pitchEnvelope, omit), FIELD(volume, omit), FIELD(pan, omit), FIELD(percussion, omit),
-      FIELD(fixedFrequency, omit));
-TABLE(InstrumentBankFile, FIELD(name), FIELD(version, omit), FIELD(author, omit), FIELD(description, omit),
-      FIELD(instruments));
-TABLE(AudioClipDefinition, FIELD(handle), FIELD(volume, defaulted), FIELD(pan, omit | defaulted),
-      FIELD(section, omit | defaulted), FIELD(repeat, omit | defaulted, flag), FIELD(offset, omit | defaulted));
-TABLE(TrackDefinition, FIELD(channel), FIELD(instrument), FIELD(volume), FIELD(pan, omit | defaulted), FIELD(notes),
-      FIELD(name, omit | defaulted), FIELD(repeat, omit | defaulted, flag), FIELD(generator, omit | defaulted),
-      FIELD(muted, omit | defaulted, flag), FIELD(soloed, omit | defaulted, flag), FIELD(drumMode, omit | defaulted),
-      FIELD(drumNote, omit | defaulted));
-TABLE(PatternDefinition, FIELD(length, omit | defaulted), FIELD(tracks, defaulted), FIELD(audio, omit | defaulted));
-TABLE(ArrangementStep, FIELD(pattern), FIELD(repeat, defaulted), FIELD(with, omit | defaulted));
-TABLE(SongDefinition, FIELD(name), FIELD(tempo, defaulted), FIELD(loop, defaulted, flag),
-      FIELD(timeSignature, defaulted), FIELD(patterns), FIELD(arrangement), FIELD(gridResolution, omit | defaulted),
-      FIELD(drumResolution, omit | defaulted));
-TABLE(MusicBank, FIELD(version, omit | defaulted), FIELD(author, omit | defaulted),
-      FIELD(description, omit | defaulted), FIELD(songs));
 
 }  // namespace vorex

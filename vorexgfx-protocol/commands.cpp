@@ -1,7 +1,6 @@
-#include "vorexgfx-protocol/graphics.h"
+#include "vorexgfx-protocol/commands.h"
 
 #include <cmath>
-
 #include "vorexrecord/binary.h"
 
 namespace vorex {
@@ -27,35 +26,6 @@ static void scroll_twice(BinaryWriter& out, const void* from) {
     out.message(ScrollPayload{whole(x), whole(y), layer, angle, x, y});
 }
 
-TABLE(Point2F, FIELD(x, 1), FIELD(y, 2)).as(Form::array);
-TABLE(Rect4I, FIELD(x1, 1), FIELD(y1, 2), FIELD(x2, 3), FIELD(y2, 4)).as(Form::array);
-TABLE(Rect4F, FIELD(x1, 1), FIELD(y1, 2), FIELD(x2, 3), FIELD(y2, 4)).as(Form::array);
-TABLE(GfxPolygonVertex, FIELD(x, 1), FIELD(y, 2), FIELD(u, 3), FIELD(v, 4));
-TABLE(GfxTileAnimation, FIELD(base_tile, 1), FIELD(frames, 2), FIELD(frame_time_ms, 3));
-TABLE(GfxBufferOp::Pset, FIELD(x, 1), FIELD(y, 2), FIELD(color, 3));
-TABLE(GfxBufferOp::Line, FIELD(x1, 1), FIELD(y1, 2), FIELD(x2, 3), FIELD(y2, 4), FIELD(color, 5), FIELD(is_box, 6),
-      FIELD(fill, 7));
-TABLE(GfxBufferOp::Circle, FIELD(x, 1), FIELD(y, 2), FIELD(radius, 3), FIELD(color, 4), FIELD(fill, 5));
-TABLE(GfxBufferOp::Polygon, FIELD(vertices, 1), FIELD(color, 2), FIELD(fill, 3));
-TABLE(GfxBufferOp::Cls, FIELD(color, 1));
-CASES(GfxBufferOp, CASE(Pset, 1), CASE(Line, 2), CASE(Circle, 3), CASE(Polygon, 4), CASE(Cls, 5)).tagged("op");
-TABLE(GfxStepMode::Duration, FIELD(ticks, 1));
-TABLE(GfxStepMode::When, FIELD(condition, 1));
-CASES(GfxStepMode, CASE(Duration, 1), CASE(Completion, 2), CASE(When, 3)).tagged("mode_type");
-TABLE(GfxPatternAction::Fade, FIELD(speed, 1));
-TABLE(GfxPatternAction::Retag, FIELD(tag, 1));
-TABLE(GfxPatternAction::GotoPattern, FIELD(name, 1));
-CASES(GfxPatternAction, CASE(Show, 1), CASE(Hide, 2), CASE(Disable, 3), CASE(Solid, 4), CASE(Ghost, 5), CASE(Fade, 6),
-      CASE(Retag, 7), CASE(GotoPattern, 8))
-    .tagged("pcmd");
-TABLE(GfxPatternStep::Behavior, FIELD(name, 1), FIELD(mode, 2));
-TABLE(GfxPatternStep::Command, FIELD(cmd, 1), FIELD(when_condition, 2));
-CASES(GfxPatternStep, CASE(Behavior, 1), CASE(Command, 2)).tagged("step_type");
-TABLE(GfxSpriteUpdate, FIELD(interpolate, 18, omit), FIELD(id, 1), FIELD(x, 2), FIELD(y, 3), FIELD(alpha, 4, omit),
-      FIELD(scale, 5, omit), FIELD(scale_to, omit), FIELD(rotation, 6, omit), FIELD(rotate_origin, 7, omit),
-      FIELD(flip_x, 8, omit), FIELD(flip_y, 9, omit), FIELD(visible, 10, omit), FIELD(frame, 11, omit),
-      FIELD(texture, 12, omit), FIELD(origin, 13, omit), FIELD(layer, 14, omit), FIELD(elevation, 15, omit),
-      FIELD(polygon_vertices, 16, omit), FIELD(polygon_uvs, 17, omit));
 TABLE(GfxCommand::CreateWindow, FIELD(width, 1), FIELD(height, 2), FIELD(scale_x, 3), FIELD(scale_y, 4),
       FIELD(title, 5), FIELD(native, 6), FIELD(fullscreen, 7), FIELD(letterbox, 8, always));
 TABLE(GfxCommand::CreateTextWindow, FIELD(columns, 1), FIELD(rows, 2), FIELD(scale_x, 3), FIELD(scale_y, 4),
@@ -183,51 +153,5 @@ CASES(GfxCommand, CASE(CreateWindow, 1), CASE(CreateTextWindow, 2), CASE(SetWind
       CASE(GamepadSetButtonPosition, 87), CASE(StartLineInput, 67), CASE(CancelLineInput, 68), CASE(VideoFrame, 81),
       CASE(Shutdown, 69))
     .tagged("cmd");
-TABLE(CacheEntry, FIELD(name, 1), FIELD_AS("type", asset_type, 2), FIELD(size, 3), FIELD_AS("cachedAt", cached_at, 4));
-TABLE(RealAreaRect, FIELD(x, 1, zigzag), FIELD(y, 2, zigzag), FIELD(width, 3), FIELD(height, 4)).as(Form::array);
-TABLE(GfxEvent::Ready, FIELD(width, 1, omit | defaulted), FIELD(height, 2, omit | defaulted),
-      FIELD(is_mobile, 3, omit | defaulted), FIELD(is_console, 5, omit | defaulted),
-      FIELD(cache_manifest, 4, omit | defaulted), FIELD(real_area, 6, omit | defaulted));
-TABLE(GfxEvent::WindowResized, FIELD(width, 1), FIELD(height, 2));
-TABLE(GfxEvent::RealArea, FIELD(x, 1, zigzag), FIELD(y, 2, zigzag), FIELD(width, 3), FIELD(height, 4));
-TABLE(GfxEvent::MobileDetected, FIELD(is_mobile, 1));
-TABLE(GfxEvent::KeyDown, FIELD(key, 1), FIELD(scancode, 2), FIELD(modifiers, 3));
-TABLE(GfxEvent::KeyUp, FIELD(key, 1), FIELD(scancode, 2), FIELD(modifiers, 3));
-TABLE(GfxEvent::MouseMove, FIELD(x, 1), FIELD(y, 2));
-TABLE(GfxEvent::MouseDown, FIELD(button, 1), FIELD(x, 2), FIELD(y, 3));
-TABLE(GfxEvent::MouseUp, FIELD(button, 1), FIELD(x, 2), FIELD(y, 3));
-TABLE(GfxEvent::MouseWheel, FIELD(delta_x, 1), FIELD(delta_y, 2));
-TABLE(GfxEvent::TransitionStarted, FIELD(layer, 1), FIELD(effect, 2));
-TABLE(GfxEvent::TransitionFinished, FIELD(layer, 1));
-TABLE(GfxEvent::FpsUpdate, FIELD(fps, 1));
-TABLE(GfxEvent::GamepadConnected, FIELD(id, 1));
-TABLE(GfxEvent::GamepadDisconnected, FIELD(id, 1));
-TABLE(GfxEvent::GamepadAxis, FIELD(id, 1), FIELD(axis, 2), FIELD(value, 3));
-TABLE(GfxEvent::GamepadButton, FIELD(id, 1), FIELD(button, 2), FIELD(pressed, 3));
-TABLE(GfxEvent::MutationUpdate, FIELD(var_name, 1), FIELD(coords, 2));
-TABLE(GfxEvent::CacheManifest, FIELD(assets, 1));
-TABLE(GfxEvent::CacheMiss, FIELD(hash, 1));
-TABLE(GfxEvent::ResourceLoaded, FIELD(name, 1), FIELD(width, 2, omit | defaulted), FIELD(height, 3, omit | defaulted));
-TABLE(GfxEvent::LineInputComplete, FIELD(text, 1));
-TABLE(GfxEvent::PixelsReady, FIELD(request_id, 1), FIELD(width, 2), FIELD(height, 3), FIELD(pixels, 4, raw));
-TABLE(GfxEvent::Error, FIELD(message, 1), FIELD(friendly_message, 2, omit), FIELD(operation, 3, omit),
-      FIELD(hint, 4, omit));
-CASES(GfxEvent, CASE(Ready, 1), CASE(WindowClosed, 2), CASE(WindowResized, 3), CASE(RealArea, 29),
-      CASE(MobileDetected, 4), CASE(KeyDown, 5), CASE(KeyUp, 6), CASE(MouseMove, 7), CASE(MouseDown, 8),
-      CASE(MouseUp, 9), CASE(MouseWheel, 10), CASE(TypingStarted, 11), CASE(TypingFinished, 12),
-      CASE(TransitionStarted, 13), CASE(TransitionFinished, 14), CASE(FpsUpdate, 28), CASE(GamepadConnected, 15),
-      CASE(GamepadDisconnected, 16), CASE(GamepadAxis, 17), CASE(GamepadButton, 18), CASE(MutationUpdate, 19),
-      CASE(CacheManifest, 20), CASE(CacheMiss, 21), CASE(ResourceLoaded, 22), CASE(LineInputComplete, 23),
-      CASE(LineInputCancelled, 24), CASE(PixelsReady, 26), CASE(Ack, 27), CASE(Error, 25))
-    .tagged("event")
-    .or_by_place();
-TABLE(Coord2DProto, FIELD(x, 1), FIELD(y, 2));
-TABLE(SignalArrayProto, FIELD(items, 1));
-TABLE(SignalObjectProto, FIELD(entries, 1));
-TABLE(SignalCoordsProto, FIELD(coords, 1));
-CASES(SignalValueProto, CASE_AS("", int64_t, 1), CASE_AS("", double, 2), CASE_AS("", std::string, 3),
-      CASE(Coord2DProto, 4), CASE(SignalArrayProto, 5), CASE(SignalObjectProto, 6), CASE(SignalCoordsProto, 7));
-TABLE(SignalObjectEntry, FIELD(key, 1), FIELD(value, 2));
-TABLE(PlayerSignalProto, FIELD(name, 1), FIELD(target, 2), FIELD(args, 3));
 
 }  // namespace vorex
