@@ -30,12 +30,12 @@
 #define FIELD_AS(key, member, ...) \
     record::Field { key, offsetof(Self, member), &record::type_of<decltype(Self::member)>, __VA_ARGS__ }
 
-#define UNION(Name)                    \
-    static const record::Case cases[]; \
-    static const record::Union table;  \
-    Name() = default;                  \
-    template <class Case>              \
-    requires(!std::is_same_v<std::decay_t<Case>, Name>) Name(Case&& given) : value(std::forward<Case>(given)) {}
+#define UNION(Name)                           \
+    static const record::Case cases[];        \
+    static const record::Union table;         \
+    Name() = default;                         \
+    template <class Case, class Union = Name> \
+    requires record::is_case<Union, Case> Name(Case&& given) : value(std::forward<Case>(given)) {}
 #define CASES(Name, ...)                                        \
     constinit const record::Case Name::cases[] = {__VA_ARGS__}; \
     constinit const record::Union Name::table =                 \

@@ -146,6 +146,9 @@ constexpr Type describe() {
     return type;
 }
 
+template <class Union, class Case>
+concept is_case = std::is_constructible_v<decltype(Union::value), std::decay_t<Case>>;
+
 /// Refuses to compile a table whose cases stand in another order than the union's.
 template <class Union, class... Cases>
 constexpr std::span<const Case> in_order(OneOf<Union, Cases...>*, std::span<const Case> table) {

@@ -1,0 +1,15 @@
+// Sound between a program and its player.
+#pragma once
+#include "vorexaudio-protocol/commands.h"
+#include "vorexaudio-protocol/events.h"
+#include "vorexchannel/player_channel.h"
+
+namespace vorex {
+
+using AudioBackend = MediaBackend<AudioCommand, AudioEvent>;
+using AudioChannel = PlayerChannel<AudioCommand, AudioEvent>;
+
+/// Whether a client's event is the answer to this command and no other: by its kind, and by the name in both.
+bool answers(const AudioCommand& request, const AudioEvent& event);
+
+}  // namespace vorex
