@@ -4,6 +4,8 @@
 #include <fmt/ranges.h>
 #include <sqlite3.h>
 
+#include <algorithm>
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
