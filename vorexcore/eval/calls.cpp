@@ -252,6 +252,13 @@ GameValue call_with_values(ExecContext& c, const Function& function, std::vector
     };
     if (with.self.is_set()) give("SELF", with.self);
     for (const auto& [name, value] : with.locals) give(name, value);
+    if (with.this_sprite) {  // an assignment like any other: a variable of the whole program stays one
+        Symbol& sprite = *c.program.intern("THISSPRITE");
+        if (sprite.global.is_set())
+            sprite.global.store(*with.this_sprite);
+        else
+            give(sprite.name, *with.this_sprite);
+    }
     return open.run(nullptr, std::move(others));
 }
 

@@ -2,6 +2,7 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/procedures.h"
+#include "vorexcore/eval/trace.h"
 #include "vorexcore/eval/types.h"
 
 namespace vorex {
@@ -10,6 +11,7 @@ std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::st
                                           std::span<const LineOrigin> origins) {
     program.call_function = call_with_values;
     if (!program.types) program.types = std::make_shared<TypeTable>();
+    if (program.signals & Program::TRACED) describe_statements(program);
     Builder builder(program, text, origins);
     auto code = std::make_shared<const Code>(Code{builder.main(parsed)});
     program.at_end([code] {});  // running calls and threads hold pointers into the tree

@@ -108,10 +108,10 @@ void ExecContext::after_statement(const SourcePosition& at) {
 void ExecContext::trace(const SourcePosition& at) const {
     std::string calls;
     for (const auto& name : call_stack()) calls += " > " + name;
-    fmt::print(stderr, "[{}] {}{}\n", thread_name,
+    fmt::print(stderr, "[{}] {}{}{}\n", thread_name,
                at.file ? fmt::format("{}:{},{}", *at.file, at.line, at.column)
                        : fmt::format("line {}, column {}", at.line, at.column),
-               calls);
+               calls, program.describe ? program.describe(at) : "");
 }
 
 void ExecContext::reset_budget() {
@@ -124,7 +124,7 @@ void ExecContext::reset_budget() {
 void ExecContext::end_frame_if_due() {
     constexpr std::uint64_t commands_a_frame = 64;
     if (statements.load(std::memory_order_relaxed) < frame_due &&
-        (program.server_side || program.commands_posted - commands_at_frame < commands_a_frame))
+        (program.server_side || program.frame_open || program.commands_posted - commands_at_frame < commands_a_frame))
         return;
     yield(1);
 }
@@ -226,6 +226,12 @@ ExecContext::Labelled::Labelled(ExecContext& context, std::string label) : conte
     frame.called_from = context.position;
     frame.label = std::move(label);
     context.frame = &frame;
+}
+
+std::optional<std::string> ExecContext::with_room() const {
+    for (auto with = with_stack.rbegin(); with != with_stack.rend(); ++with)
+        if (with->is_room) return display(with->value);
+    return {};
 }
 
 std::vector<std::string> ExecContext::call_stack() const {

@@ -213,7 +213,9 @@ public:
         GameValue value;
         bool is_room;
     };
-    std::vector<With> with_stack;          // the open WITH LAYER and WITH ROOM blocks, innermost last
+    std::vector<With> with_stack;                  // the open WITH LAYER and WITH ROOM blocks, innermost last
+    std::optional<std::string> with_room() const;  // that of the innermost WITH ROOM
+
     std::optional<std::string> state;      // last set by SET STATE
     std::vector<std::string> state_stack;  // whose handlers are running
     /// INSTATE$: the state whose handler is running is still the current one.

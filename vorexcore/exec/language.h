@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 #include <filesystem>
+#include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,5 +26,24 @@ struct MainFile {
     std::string hint() const;
 };
 MainFile find_main_file(const std::filesystem::path& folder);
+
+class ExecContext;
+
+/// A game that was read and understood, ready to run in any number of slots at once.
+class LoadedProgram {
+public:
+    virtual ~LoadedProgram() = default;
+    virtual LanguageKind language() const = 0;
+    /// From the first statement to the last, on the calling thread. It reports the program's faults itself.
+    virtual void run(ExecContext& context) const = 0;
+};
+
+/// Runs the game in a context's program and ends the program, whatever happens. `prepare` sets up its screen and sound.
+void run_program(const LoadedProgram& loaded, ExecContext& context,
+                 const std::function<void(ExecContext&)>& prepare = {});
+
+/// What a script language calls a builtin: LEFT$ is left, but FIXED$ is fixed_str beside FIXED.
+std::string script_name(std::string_view builtin, const std::function<bool(std::string_view)>& is_builtin,
+                        std::span<const std::string_view> reserved_words);
 
 }  // namespace vorex

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "vorexgfx-protocol/graphics.h"
+#include "vorexgfx-protocol/parts.h"
 
 namespace vorex {
 

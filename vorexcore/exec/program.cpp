@@ -11,6 +11,7 @@
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/random.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/records/purchases.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex {

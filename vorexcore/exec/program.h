@@ -15,7 +15,6 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/language.h"
 #include "vorexcore/exec/symbol.h"
-#include "vorexcore/records/messages.h"
 
 namespace vorex {
 
@@ -40,6 +39,7 @@ class TypeTable;
 class VideoBus;
 struct CallWith;
 struct EventCall;
+struct PurchaseItem;
 
 /// A function that a script language has registered, so that handlers and timers find it by name.
 class HostFunction {
@@ -100,7 +100,11 @@ public:
     // What stands at the top of every statement's test, together in one word.
     std::atomic<std::uint32_t> signals{0};
     std::atomic<std::uint64_t> commands_posted{0};  // graphics commands sent so far
+    std::atomic<bool> frame_open{false};            // BEGIN FRAME: the program ends its frames itself
     StopSignal stop;                                // given by kill()
+
+    /// What a trace shows behind a statement's place, if it is traced; set by the evaluator.
+    std::function<std::string(const SourcePosition&)> describe;
 
     Names main_names;  // of the main program's frame; complete before it runs
     LanguageKind language = LanguageKind::VorexBasic;
