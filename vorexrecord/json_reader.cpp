@@ -240,7 +240,7 @@ bool JsonReader::tag(const Union& set, std::size_t& place) {
 bool JsonReader::tagged(const Type& type, void* to) {
     const auto& set = *type.cases;
     const char open = peek();
-    if (open != '{' && open != '[') {
+    if (open != '{' && (open != '[' || !set.content.empty())) {
         Token found;
         return token(found) && mismatch(found, "internally tagged enum " + std::string(set.name));
     }
@@ -260,9 +260,26 @@ bool JsonReader::tagged(const Type& type, void* to) {
     const std::size_t end = at, outer = whole;
     if (!whole) whole = end;
     at = start;
-    if (!record(*set.cases[place].type->record, type.make(to, place), set.tag)) return false;
+    void* made = type.make(to, place);
+    const Type& content = *set.cases[place].type;
+    if (!(set.content.empty() ? record(*content.record, made, set.tag) : beside(set, content, made))) return false;
     whole = outer;
     return true;
+}
+
+/// The value of a case that stands beside its tag.
+bool JsonReader::beside(const Union& set, const Type& content, void* to) {
+    bool found = false;
+    std::string key;
+    if (!enter()) return false;
+    for (bool first = true; next('}', first);) {
+        if (!string(&key) || !colon()) return false;
+        const bool is_content = key == set.content;
+        if (is_content && found) return fail("duplicate field `" + key + "`");
+        if (!(is_content ? value(content, to) : skip())) return false;
+        found |= is_content;
+    }
+    return reason.empty() && (found || fail("missing field `" + std::string(set.content) + "`"));
 }
 
 bool JsonReader::wrapped(const Type& type, void* to) {

@@ -36,6 +36,7 @@ private:
 
     bool tag(const Union& set, std::size_t& place);
     bool tagged(const Type& type, void* to);
+    bool beside(const Union& set, const Type& content, void* to);
     bool wrapped(const Type& type, void* to);
     bool bare(const Type& type, void* to);
 };

@@ -27,7 +27,7 @@ TEST(Saving, RefusesWhatWouldNotComeBack) {
 
     const auto nested = [](int levels) {
         saved::Expr expression = saved::Expr::Number{1};
-        for (int i = 0; i < levels; ++i) expression = saved::Expr::Deref{expression};
+        for (int i = 0; i < levels; ++i) expression = saved::Expr::Deref{std::move(expression)};
         SavedPattern pattern;
         pattern.steps.push_back(PatternStep::WaitFor{expression, {}});
         RigFile file;
