@@ -54,6 +54,7 @@ TEST(Options, AreRefusedWithTheirFault) {
         {{"--host-storage-quota-mb", "-1"}, "Error: --host-storage-quota-mb requires a positive integer"},
         {{"--player-storage-quota-mb", "1.5"}, "Error: --player-storage-quota-mb requires a positive integer"},
         {{"--addr=0.0.0.0:80"}, "Unknown option: --addr=0.0.0.0:80"},
+        {{"--jwt-secret=secret"}, "Unknown option: --jwt-secret="},
         {{"--"}, "Unknown option: --"},
         {{"-sm", "4"}, "Unknown option: -sm"},
         {{"-m", "x", "-h"}, "Error: --max-players requires a number from 1 to 255"},

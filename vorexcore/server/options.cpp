@@ -86,6 +86,14 @@ bool is_given(const Config& config, const Option& option) {
     return std::visit([&](auto member) { return bool(config.*member); }, option.field);
 }
 
+/// What the operator wrote, for the line that says it isn't known. It may be a secret in a form that isn't taken.
+std::string_view without_value(std::string_view argument) {
+    for (const std::string_view secret : {"--jwt-secret=", "--admin-password=", "--stripe-secret-key=",
+                                          "--stripe-webhook-secret=", "--db-url=", "--cart-url="})
+        if (argument.starts_with(secret)) return secret;
+    return argument;
+}
+
 const Option* find(std::string_view argument) {
     for (const auto& option : options)
         if (!argument.empty() && (argument == option.letter || argument == option.name)) return &option;
@@ -126,7 +134,7 @@ Result<ServerConfig> parse_args(std::span<const char* const> arguments, const En
             continue;
         }
         const Option* option = find(argument);
-        if (!option) return Failure{fmt::format("Unknown option: {}", argument)};
+        if (!option) return Failure{fmt::format("Unknown option: {}", without_value(argument))};
         const bool takes_value = option->field.index() != 0;
         if (takes_value && i + 1 == arguments.size())
             return Failure{fmt::format("Error: {} requires a value{}", option->name,

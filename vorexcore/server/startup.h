@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "vorexcore/records/files.h"
+#include "vorexcore/records/catalog.h"
 #include "vorexcore/server/game_source.h"
 #include "vorexcore/server/options.h"
 #include "vorexcore/server/settings.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "vorexcore/records/files.h"
+#include "vorexcore/records/claims.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexrecord/utf8.h"

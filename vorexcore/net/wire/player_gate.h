@@ -5,7 +5,7 @@
 #include <string>
 
 #include "vorexcore/net/wire/outbox.h"
-#include "vorexcore/records/files.h"
+#include "vorexcore/records/claims.h"
 #include "vorexcore/records/messages.h"
 
 namespace vorex {
