@@ -1,0 +1,223 @@
+#include "vorexcore/media/graphics_bus.h"
+
+#include "vorexcore/exec/loader.h"
+#include "vorexrecord/json.h"
+
+namespace vorex {
+namespace {
+
+using C = GfxCommand;
+
+template <class... Cases>
+bool is_any(const GfxCommand& command) {
+    return (command.value.get_if<Cases>() || ...);
+}
+
+}  // namespace
+
+GraphicsBus::GraphicsBus(Program& program, std::shared_ptr<GraphicsBackend> backend)
+    : program(program), backend(std::move(backend)) {}
+
+Result<> GraphicsBus::send(GfxCommand command) {
+    if (!program.has_slot && repeats(command)) return {};
+    return post(std::move(command));
+}
+
+Result<> GraphicsBus::post(GfxCommand command) {
+    TRY(open_pending_frame());
+    if (!program.has_slot) forget_places(command);
+    note_layers(command);
+    if (!is_any<C::BeginFrame, C::EndFrame>(command)) ++program.commands_posted;
+    return backend->send(std::move(command));
+}
+
+Result<GfxEvent> GraphicsBus::request(GfxCommand command) {
+    TRY(open_pending_frame());
+    return backend->send_blocking(std::move(command), program.stop);
+}
+
+// ---- what the screen shows already ----
+
+std::optional<GraphicsBus::Place> GraphicsBus::place_of(const GfxCommand& command) {
+    const auto& value = command.value;
+    const auto layer = [](std::uint8_t number) { return Place{Place::layer, number, {}}; };
+    const auto number = [](std::uint32_t id) { return Place{Place::number, id, {}}; };
+    const auto named = [](std::string name) { return Place{Place::other, 0, std::move(name)}; };
+
+    if (auto* set = value.get_if<C::SetLayer>()) return set->clip_clear ? std::nullopt : std::optional(layer(set->id));
+    if (auto* set = value.get_if<C::SetScroll>()) return layer(set->layer);
+    if (auto* set = value.get_if<C::SetLayerPlane>()) return layer(set->layer);
+    if (auto* set = value.get_if<C::SetPolygon>()) return number(set->id);
+    if (auto* set = value.get_if<C::EnableSprite>()) return number(set->id);
+    if (auto* set = value.get_if<C::MoveSprite>()) return number(set->id);
+    if (auto* set = value.get_if<C::HideSprite>()) return number(set->id);
+    if (auto* set = value.get_if<C::ShowSprite>()) return number(set->id);
+    if (auto* set = value.get_if<C::SetSpriteAlpha>()) return number(set->id);
+    if (auto* set = value.get_if<C::SetSprite>()) return number(set->id);
+    if (auto* set = value.get_if<C::SetSpriteShader>()) return number(set->id);
+    if (auto* set = value.get_if<C::SetTextureFrameSize>()) return named(set->name);
+    if (auto* set = value.get_if<C::SetPalette>()) return named(std::to_string(set->index));
+    if (auto* set = value.get_if<C::GamepadMapButton>()) return named(set->button);
+    if (auto* set = value.get_if<C::GamepadSetButtonImage>()) return named(set->button);
+    if (auto* set = value.get_if<C::GamepadSetButtonEnabled>()) return named(set->button);
+    if (auto* set = value.get_if<C::GamepadSetButtonPosition>()) return named(set->button);
+    if (is_any<C::SetWindowTitle, C::SetColorMode, C::SetCursor, C::VirtualGamepadVisible, C::GamepadResetMappings,
+               C::PhysicalGamepadEnabled, C::GamepadDpadMode, C::GamepadSetAlpha>(command))
+        return named({});
+    return {};
+}
+
+bool GraphicsBus::repeats(const GfxCommand& command) {
+    const auto place = place_of(command);
+    if (!place) return false;
+    std::lock_guard hold(lock);
+    const auto found = shown.find(*place);
+    if (found == shown.end()) return false;
+    const auto last = found->second.find(command.value.index());
+    return last != found->second.end() && last->second == record::to_json(command);
+}
+
+void GraphicsBus::forget_places(const GfxCommand& command) {
+    const auto& value = command.value;
+    std::lock_guard hold(lock);
+    const auto forget = [this](Place::Kind kind, std::uint32_t number) { shown.erase({kind, number, {}}); };
+
+    if (is_any<C::CreateWindow, C::CreateTextWindow, C::ResetLayers, C::SceneRestore, C::SetPalette, C::SetColorMode,
+               C::Shutdown>(command))
+        shown.clear();
+    else if (auto* free = value.get_if<C::FreeTexture>())
+        std::erase_if(shown, [free](const auto& entry) {
+            return entry.first.kind == Place::number ||
+                   (entry.first.kind == Place::other && entry.first.name == free->name);
+        });
+    else if (auto* made = value.get_if<C::CreateLayer>())
+        forget(Place::layer, made->id);
+    else if (auto* freed = value.get_if<C::FreeLayer>())
+        forget(Place::layer, freed->id);
+    else if (auto* destroyed = value.get_if<C::DestroyLayer>())
+        forget(Place::layer, destroyed->id);
+    else if (auto* polygon = value.get_if<C::SetPolygon>())
+        forget(Place::number, polygon->id);
+    else if (auto* gone = value.get_if<C::DisableSprite>())
+        forget(Place::number, gone->id);
+    else if (auto* sprite = value.get_if<C::SetSprite>())
+        forget(Place::number, sprite->id);
+    else if (auto* moved = value.get_if<C::SpriteStateUpdate>())
+        for (const auto& update : moved->updates) forget(Place::number, update.id);
+
+    if (auto place = place_of(command)) shown[std::move(*place)][command.value.index()] = record::to_json(command);
+}
+
+// ---- layers ----
+
+void GraphicsBus::note_layers(const GfxCommand& command) {
+    const auto& value = command.value;
+    std::lock_guard hold(lock);
+    if (auto* made = value.get_if<C::CreateLayer>()) {
+        if (const auto found = layers.find(made->id); found != layers.end()) found->second.remade();
+    } else if (auto* set = value.get_if<C::SetLayer>())
+        layers[set->id].apply(*set);
+    else if (auto* plane = value.get_if<C::SetLayerPlane>())
+        layers[plane->layer].apply(*plane);
+    else if (auto* scroll = value.get_if<C::SetScroll>())
+        scrolls[scroll->layer] = {scroll->x, scroll->y};
+    else if (auto* freed = value.get_if<C::FreeLayer>())
+        layers.erase(freed->id), scrolls.erase(freed->id);
+    else if (auto* destroyed = value.get_if<C::DestroyLayer>())
+        layers.erase(destroyed->id), scrolls.erase(destroyed->id);
+    else if (is_any<C::ResetLayers>(command))
+        layers.clear(), scrolls.clear();
+    else if (is_any<C::SceneSnapshot, C::SceneSnapshotFast>(command))
+        scenes.push_back(layers);
+    else if (is_any<C::SceneRestore>(command) && !scenes.empty())
+        layers = std::move(scenes.back()), scenes.pop_back();
+}
+
+LayerState GraphicsBus::layer_state(std::uint8_t layer) const {
+    std::lock_guard hold(lock);
+    const auto found = layers.find(layer);
+    return found == layers.end() ? LayerState{} : found->second;
+}
+
+std::pair<float, float> GraphicsBus::layer_scroll(std::uint8_t layer) const {
+    std::lock_guard hold(lock);
+    const auto found = scrolls.find(layer);
+    return found == scrolls.end() ? std::pair(0.0f, 0.0f) : found->second;
+}
+
+// ---- frames ----
+
+Result<> GraphicsBus::open_pending_frame() {
+    if (!frame_pending.exchange(false)) return {};
+    return backend->send(C::BeginFrame{});
+}
+
+Result<> GraphicsBus::begin_frame() {
+    if (!window_made) return Failure{"Screen not initialized"};
+    program.frame_open = true;
+    return frame_depth++ == 0 ? send(C::BeginFrame{}) : Result<>{};
+}
+
+Result<> GraphicsBus::begin_frame_deferred() {
+    if (!window_made) return Failure{"Screen not initialized"};
+    ++deferred_frames;
+    if (frame_depth++ == 0) frame_pending = true;
+    return {};
+}
+
+Result<> GraphicsBus::end_frame() {
+    auto depth = frame_depth.load();
+    do
+        if (depth == 0) return Failure{"Not in a frame"};
+    while (!frame_depth.compare_exchange_weak(depth, depth - 1));
+    program.frame_open = depth - 1 > deferred_frames;
+    if (depth > 1 || frame_pending.exchange(false)) return {};
+    return send(C::EndFrame{});
+}
+
+// ---- images ----
+
+void GraphicsBus::remember_image(std::string name, std::uint32_t frames, std::string file) {
+    std::lock_guard hold(lock);
+    images.insert_or_assign(std::move(name), KnownImage{frames, std::move(file)});
+}
+
+bool GraphicsBus::has_image(std::string_view name) const {
+    std::lock_guard hold(lock);
+    return images.contains(name);
+}
+
+std::uint32_t GraphicsBus::image_frames(std::string_view name) const {
+    std::lock_guard hold(lock);
+    const auto found = images.find(name);
+    return found == images.end() ? 1 : found->second.frames;
+}
+
+std::optional<std::string> GraphicsBus::image_file(std::string_view name) const {
+    std::lock_guard hold(lock);
+    const auto found = images.find(name);
+    if (found == images.end() || found->second.file.empty()) return {};
+    return found->second.file;
+}
+
+void GraphicsBus::forget_image(std::string_view name) {
+    std::lock_guard hold(lock);
+    if (const auto found = images.find(name); found != images.end()) images.erase(found);
+}
+
+// ---- colours ----
+
+Result<> GraphicsBus::read_palette_file(std::string_view file) {
+    const auto text = program.loader->read_text(file);
+    if (!text) return Failure{"Failed to read palette file '" + std::string(file) + "': " + text.error()};
+    const auto colors = TRY(read_palette(*text));
+    for (std::size_t i = 0; i < colors.size(); ++i) {
+        palette.set(i, colors[i]);
+        const auto part = [color = colors[i]](int shift) { return static_cast<std::uint8_t>(color >> shift); };
+        // A client that is gone needs no colours, and the program's own are set.
+        (void)send(C::SetPalette{static_cast<std::uint32_t>(i), part(16), part(8), part(0), part(24)});
+    }
+    return {};
+}
+
+}  // namespace vorex

@@ -1,0 +1,155 @@
+// The one door through which a running program draws.
+#pragma once
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcache/cache.h"
+#include "vorexcore/exec/program.h"
+#include "vorexcore/media/layer_state.h"
+#include "vorexcore/media/palette.h"
+#include "vorexgfx-protocol/channel.h"
+
+namespace vorex {
+
+struct Image {
+    std::uint32_t width = 0, height = 0;
+    std::vector<std::uint8_t> pixels;  // red, green, blue, alpha
+};
+
+/// What statements may set on a shader, by name in ascending order.
+struct ShaderInfo {
+    std::vector<std::string> parameters, groups, images;
+};
+
+/// Hands each command to the backend, which the bus doesn't know, and remembers what later statements and queries ask
+/// for. Made once for a program; any of its threads may call it. Failures are texts that statements report.
+class GraphicsBus {
+public:
+    GraphicsBus(Program& program, std::shared_ptr<GraphicsBackend> backend);
+
+    /// Sends without waiting. A program that is alone with its screen doesn't repeat what the screen shows already; in
+    /// a player's slot everything goes out, since others draw there, too.
+    Result<> send(GfxCommand command);
+    /// Sends and waits for the answer.
+    Result<GfxEvent> request(GfxCommand command);
+
+    // ---- frames: what is drawn between begin and end is shown at once; they nest ----
+
+    Result<> begin_frame();
+    /// For the program's turn after a step of the world: nothing is sent unless something is drawn.
+    Result<> begin_frame_deferred();
+    Result<> end_frame();
+
+    // ---- windows ----
+
+    struct Window {
+        std::uint32_t width = 0, height = 0;
+        float scale_x = 1, scale_y = 1;
+        bool native = false, letterbox = true;
+    };
+    Result<> create_window(const Window& window);
+    /// Of characters, 8 by 8 pixels each.
+    Result<> create_text_window(const Window& window, bool modern);
+    /// The window that every program has from its start on.
+    Result<> ensure_window();
+    bool has_window() const { return window_made; }
+    std::string window_title() const;
+    void set_window_title(std::string title);
+    std::uint32_t width() const { return window_width; }
+    std::uint32_t height() const { return window_height; }
+
+    // ---- images, fonts and shaders, by name ----
+
+    /// Each sends a file's bytes only if the client doesn't hold them.
+    Result<> load_texture(const std::string& name, std::string_view bytes);
+    Result<> load_font(const std::string& name, std::string_view bytes);
+    Result<> load_sprite_sheet(const std::string& name, std::string_view bytes, std::uint32_t frame_width,
+                               std::uint32_t frame_height);
+    /// Gives the size that the picture of the text has.
+    Result<std::pair<std::uint32_t, std::uint32_t>> text_to_image(GfxCommand::TextToImage request);
+    Result<> to_sprite_sheet(const std::string& output, std::vector<std::string> images);
+    Result<> rasterize_memory_buffer(GfxCommand::RasterizeMemoryBuffer request);
+    Result<Image> read_image_data(const std::string& name);
+    Result<Image> read_layer_pixels(std::uint8_t layer);
+
+    Result<> create_shader(GfxCommand::CreateShader request);
+    Result<> set_sprite_shader(GfxCommand::SetSpriteShader request);
+    Result<> set_layer_shader(GfxCommand::SetLayerShader request);
+    std::shared_ptr<const ShaderInfo> shader(std::string_view name) const;
+    std::vector<std::string> shader_names() const;
+    std::optional<std::string> layer_shader(std::uint8_t layer) const;
+    void drop_layer_shader(std::uint8_t layer);
+
+    /// Images that the program has loaded or made, by names in upper case; `file` is where one came from.
+    void remember_image(std::string name, std::uint32_t frames = 1, std::string file = {});
+    bool has_image(std::string_view name) const;
+    std::uint32_t image_frames(std::string_view name) const;  // 1 for an unknown one
+    std::optional<std::string> image_file(std::string_view name) const;
+    void forget_image(std::string_view name);
+
+    // ---- layers ----
+
+    LayerState layer_state(std::uint8_t layer) const;
+    std::pair<float, float> layer_scroll(std::uint8_t layer) const;
+
+    // ---- colours ----
+
+    Palette palette;
+    std::atomic<bool> palette_mode{true};  // colours are indices, not 0xAARRGGBB
+    /// Sets the colours that a file of the game holds, here and on the screen.
+    Result<> read_palette_file(std::string_view file);
+
+private:
+    /// What a command sets, so that an equal one says nothing new; `what` is empty where every command counts.
+    struct Place {
+        enum Kind : std::uint8_t { layer, number, other } kind = other;
+        std::uint32_t number_of = 0;
+        std::string name;
+        auto operator<=>(const Place&) const = default;
+    };
+    static std::optional<Place> place_of(const GfxCommand& command);
+    bool repeats(const GfxCommand& command);
+    void forget_places(const GfxCommand& command);
+    void note_layers(const GfxCommand& command);
+    Result<> post(GfxCommand command);
+    Result<> open_pending_frame();
+
+    template <class Answer>
+    Result<Answer> ask(GfxCommand command, std::string_view what, bool window_may_close = true);
+    Result<GfxEvent::ResourceLoaded> ask_for(GfxCommand command, std::string_view what, const std::string& name);
+    template <class Request>
+    Result<> load(Request request, std::string_view bytes, std::string_view what);
+    void window_opened(std::uint32_t width, std::uint32_t height);
+
+    Program& program;
+    const std::shared_ptr<GraphicsBackend> backend;
+    AssetCache held_by_client;
+
+    std::atomic<std::uint32_t> frame_depth{0}, deferred_frames{0};
+    std::atomic<bool> frame_pending{false};
+    std::atomic<bool> window_made{false};
+    std::atomic<std::uint32_t> window_width{800}, window_height{600};
+
+    struct KnownImage {
+        std::uint32_t frames;
+        std::string file;
+    };
+    mutable std::mutex lock;  // guards what follows
+    std::optional<std::string> title;
+    std::map<Place, std::map<std::size_t, std::string>> shown;  // what was last sent for each place, by command
+    std::map<std::uint8_t, LayerState> layers;
+    std::vector<std::map<std::uint8_t, LayerState>> scenes;
+    std::map<std::uint8_t, std::pair<float, float>> scrolls;
+    std::map<std::uint8_t, std::string> layer_shaders;
+    std::map<std::string, std::shared_ptr<const ShaderInfo>, std::less<>> shaders;
+    std::map<std::string, KnownImage, std::less<>> images;
+};
+
+}  // namespace vorex

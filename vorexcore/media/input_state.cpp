@@ -1,0 +1,165 @@
+#include "vorexcore/media/input_state.h"
+
+#include <algorithm>
+
+#include "vorexchannel/wait.h"
+#include "vorexcore/value/letters.h"
+
+namespace vorex {
+namespace {
+
+// A client may name any key it likes: what it can make the server keep is bounded.
+constexpr std::size_t most_keys = 256, longest_key = 64;
+constexpr std::int64_t notch = 120;
+constexpr auto wheel_lasts = std::chrono::milliseconds(200);
+
+}  // namespace
+
+bool InputState::apply(const GfxEvent& event) {
+    using E = GfxEvent;
+    const auto& value = event.value;
+    if (const auto* key = value.get_if<E::KeyDown>()) return press(upper_case(key->key)), true;
+    if (const auto* key = value.get_if<E::KeyUp>()) return release(upper_case(key->key)), true;
+
+    std::lock_guard hold(lock);
+    if (const auto* move = value.get_if<E::MouseMove>())
+        point(move->x, move->y);
+    else if (const auto* down = value.get_if<E::MouseDown>())
+        point(down->x, down->y), button(down->button, true);
+    else if (const auto* up = value.get_if<E::MouseUp>())
+        point(up->x, up->y), button(up->button, false);
+    else if (const auto* turn = value.get_if<E::MouseWheel>())
+        wheel[0] += turn->delta_x, wheel[1] += turn->delta_y, wheel_turned = std::chrono::steady_clock::now();
+    else if (const auto* ready = value.get_if<E::Ready>()) {
+        if (ready->width && ready->height) facts.width = *ready->width, facts.height = *ready->height;
+        if (ready->real_area) facts.real = *ready->real_area;
+        facts.is_mobile = ready->is_mobile.value_or(facts.is_mobile);
+        facts.is_console = ready->is_console.value_or(facts.is_console);
+    } else if (const auto* size = value.get_if<E::WindowResized>())
+        facts.width = size->width, facts.height = size->height;
+    else if (const auto* area = value.get_if<E::RealArea>())
+        facts.real = {area->x, area->y, area->width, area->height};
+    else if (const auto* mobile = value.get_if<E::MobileDetected>())
+        facts.is_mobile = mobile->is_mobile;
+    else if (const auto* frames = value.get_if<E::FpsUpdate>())
+        facts.fps = frames->fps;
+    else if (value.get_if<E::TypingStarted>())
+        is_typing = true;
+    else if (value.get_if<E::TypingFinished>())
+        is_typing = false;
+    else if (const auto* begun = value.get_if<E::TransitionStarted>())
+        transitions[begun->layer] = begun->effect.substr(0, longest_key);
+    else if (const auto* over = value.get_if<E::TransitionFinished>())
+        transitions.erase(over->layer);
+    else if (const auto* pad = value.get_if<E::GamepadConnected>()) {
+        if (pad->id < gamepads.size()) gamepads[pad->id] = {.connected = true};
+    } else if (const auto* gone = value.get_if<E::GamepadDisconnected>()) {
+        if (gone->id < gamepads.size()) gamepads[gone->id] = {};
+    } else if (const auto* axis = value.get_if<E::GamepadAxis>()) {
+        if (axis->id < gamepads.size() && axis->axis < 8) gamepads[axis->id].axes[axis->axis] = axis->value;
+    } else if (const auto* pressed = value.get_if<E::GamepadButton>()) {
+        if (pressed->id < gamepads.size() && pressed->button < 32) {
+            auto& buttons = gamepads[pressed->id].buttons;
+            const auto bit = std::uint32_t(1) << pressed->button;
+            buttons = pressed->pressed ? buttons | bit : buttons & ~bit;
+        }
+    } else
+        return false;
+    return true;
+}
+
+void InputState::press(std::string key) {
+    if (key.empty() || key.size() > longest_key) return;
+    std::lock_guard hold(lock);
+    if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
+    if (keys.size() < most_keys) keys.push_back(std::move(key));
+    last_key_read = false;
+    keys_changed.notify_all();
+}
+
+void InputState::release(std::string_view key) {
+    std::lock_guard hold(lock);
+    std::erase(keys, key);
+    keys_changed.notify_all();
+}
+
+void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointing.y = y; }
+
+void InputState::button(std::uint8_t number, bool pressed) {
+    const auto bit = static_cast<std::uint8_t>(1u << number % 8);
+    if (pressed && !pointing.buttons) pointing.press_x = pointing.x, pointing.press_y = pointing.y;
+    pointing.buttons = static_cast<std::uint8_t>(pressed ? pointing.buttons | bit : pointing.buttons & ~bit);
+    pointing.down = pointing.buttons != 0;
+}
+
+bool InputState::key_down(std::string_view key) const {
+    std::lock_guard hold(lock);
+    return std::ranges::find(keys, key) != keys.end();
+}
+
+std::string InputState::last_key() const {
+    std::lock_guard hold(lock);
+    return keys.empty() || last_key_read ? "" : keys.back();
+}
+
+void InputState::clear_last_key() {
+    std::lock_guard hold(lock);
+    last_key_read = true;
+}
+
+bool InputState::wait_for_key(const std::stop_token& stop) {
+    const bool pressed = channel_blocking([&] {
+        std::unique_lock hold(lock);
+        return keys_changed.wait(hold, stop, [&] { return keys.empty(); }) &&
+               keys_changed.wait(hold, stop, [&] { return !keys.empty(); });
+    });
+    if (pressed) clear_last_key();
+    return pressed;
+}
+
+Pointer InputState::pointer() const {
+    std::lock_guard hold(lock);
+    return pointing;
+}
+
+std::int64_t InputState::take_wheel(Wheel axis) {
+    std::lock_guard hold(lock);
+    if (std::chrono::steady_clock::now() - wheel_turned > wheel_lasts) return wheel = {}, 0;
+    auto& turned = wheel[static_cast<std::size_t>(axis)];
+    const auto notches = turned / notch;
+    turned %= notch;
+    return notches;
+}
+
+Gamepad InputState::gamepad(std::size_t number) const {
+    std::lock_guard hold(lock);
+    return number < gamepads.size() ? gamepads[number] : Gamepad{};
+}
+
+ScreenFacts InputState::screen() const {
+    std::lock_guard hold(lock);
+    return facts;
+}
+
+void InputState::set_screen_size(std::uint32_t width, std::uint32_t height) {
+    std::lock_guard hold(lock);
+    facts.width = width, facts.height = height;
+}
+
+bool InputState::typing() const {
+    std::lock_guard hold(lock);
+    return is_typing;
+}
+
+void InputState::set_typing(bool running) {
+    std::lock_guard hold(lock);
+    is_typing = running;
+}
+
+std::string InputState::transition(std::uint8_t layer) const {
+    std::lock_guard hold(lock);
+    const auto found = transitions.find(layer);
+    return found == transitions.end() ? "" : found->second;
+}
+
+}  // namespace vorex

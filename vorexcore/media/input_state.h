@@ -1,0 +1,83 @@
+// What a program's player does: keys, pointer, gamepads, and what their screen is like.
+#pragma once
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexgfx-protocol/events.h"
+
+namespace vorex {
+
+struct Pointer {
+    std::int32_t x = 0, y = 0;
+    std::int32_t press_x = 0, press_y = 0;  // where the first button went down
+    std::uint8_t buttons = 0;               // a bit for each
+    bool down = false;
+};
+
+struct Gamepad {
+    bool connected = false;
+    std::array<float, 8> axes{};
+    std::uint32_t buttons = 0;
+};
+
+struct ScreenFacts {
+    std::uint32_t width = 0, height = 0;
+    RealAreaRect real;  // the whole display, where the screen is letterboxed
+    float fps = 0;
+    bool is_mobile = false, is_console = false;
+};
+
+/// One for each program, so that a program hears its own player only. Messages of the client fill it; any thread of the
+/// program reads. The host's, who has no client, stays empty.
+class InputState {
+public:
+    /// Takes an event of the client; false when it is none that tells of input.
+    bool apply(const GfxEvent& event);
+
+    bool key_down(std::string_view key) const;  // in upper case
+    std::string last_key() const;               // the newest that is held
+    void clear_last_key();
+    /// Waits until no key is held, then until one is; false when a stop came first.
+    bool wait_for_key(const std::stop_token& stop);
+
+    Pointer pointer() const;
+    enum class Wheel : std::uint8_t { horizontal, vertical };
+    /// Whole notches since the last call; a turn counts for 200 ms.
+    std::int64_t take_wheel(Wheel axis);
+    Gamepad gamepad(std::size_t number) const;  // an unconnected one past the fourth
+
+    ScreenFacts screen() const;
+    void set_screen_size(std::uint32_t width, std::uint32_t height);
+
+    bool typing() const;
+    void set_typing(bool running);
+    std::string transition(std::uint8_t layer) const;  // its name while it runs
+
+private:
+    void press(std::string key);
+    void release(std::string_view key);
+    void point(std::int32_t x, std::int32_t y);
+    void button(std::uint8_t number, bool pressed);
+
+    mutable std::mutex lock;
+    std::condition_variable_any keys_changed;
+    std::vector<std::string> keys;  // held, the newest last
+    bool last_key_read = false;
+    Pointer pointing;
+    std::array<std::int64_t, 2> wheel{};
+    std::chrono::steady_clock::time_point wheel_turned;
+    std::array<Gamepad, 4> gamepads;
+    ScreenFacts facts;
+    bool is_typing = false;
+    std::map<std::uint8_t, std::string> transitions;
+};
+
+}  // namespace vorex
