@@ -44,6 +44,7 @@ struct Listener : ProgramTurn {
     bool ended = false;
 
     bool stopped() const override { return ended; }
+    void failed(const std::string& fault) override { heard.push_back("failed " + fault); }
     void fire_queued_events() override { heard.push_back("queue"); }
     void fire_event(const std::string& name, SpriteId sprite, std::optional<std::uint32_t> frame, bool sync) override {
         heard.push_back(name + "(" + std::to_string(sprite) + (frame ? "," + std::to_string(*frame) : "") + ")" +

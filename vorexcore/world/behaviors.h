@@ -12,11 +12,17 @@ namespace vorex {
 
 using BehaviorParams = std::map<std::string, ParamValue>;
 
+struct BehaviorRefusal;
+
 /// Immutable once it is defined; whoever runs it keeps it alive.
 struct BehaviorDefinition {
     std::string name;  // in upper case
     std::vector<BehaviorCmd> commands;
     BehaviorParams defaults;
+
+    std::size_t animates() const;  // how many ANIMATEs it has
+    /// What is wrong with it whatever the sprite.
+    std::optional<BehaviorRefusal> fault() const;
 };
 using BehaviorPointer = std::shared_ptr<const BehaviorDefinition>;
 

@@ -13,16 +13,17 @@ void SpriteWorld::World::boundaries_changed() {
     }
 }
 
+void SpriteWorld::World::add_boundary(ProgramSlot program, Boundary boundary) {
+    const auto [left, right] = std::minmax(boundary.x1, boundary.x2);
+    const auto [top, bottom] = std::minmax(boundary.y1, boundary.y2);
+    const CollisionBox box{left, top, right, bottom};
+    WorldBoundary& added = boundaries.emplace_back(std::move(boundary), box, program, ++boundaries_added);
+    boundary_grid.place(added, box);
+}
+
 void SpriteWorld::add_boundaries(ProgramSlot program, std::vector<Boundary> boundaries) {
     const std::scoped_lock held(lock);
-    for (Boundary& boundary : boundaries) {
-        const auto [left, right] = std::minmax(boundary.x1, boundary.x2);
-        const auto [top, bottom] = std::minmax(boundary.y1, boundary.y2);
-        const CollisionBox box{left, top, right, bottom};
-        WorldBoundary& added =
-            world->boundaries.emplace_back(std::move(boundary), box, program, ++world->boundaries_added);
-        world->boundary_grid.place(added, box);
-    }
+    for (Boundary& boundary : boundaries) world->add_boundary(program, std::move(boundary));
     if (!boundaries.empty()) world->boundaries_changed();
 }
 

@@ -142,7 +142,7 @@ void SpriteWorld::World::bend(Sprite& tip) {
         if (std::abs(own) < 1e-9) continue;
         chain[i]->state.rotation += own;
         tip.pulled = true;
-        wake(*chain[i]);
+        touch(*chain[i]);
     }
     if (tip.pulled) place_in_grid(*chain[0]);
 }

@@ -60,7 +60,7 @@ std::vector<Found> touched_boundaries(SpriteWorld::World& world, const Sprite& s
     for (const Hold& hold : sprite.holds)
         if (hold.boundary) all.push_back({hold.boundary, nullptr, hold.edge});
     const std::size_t held = all.size();
-    const CollisionBox wide = widened(box_of(sprite));
+    const CollisionBox wide = widened(sprite.box);
     world.boundary_grid.near(wide, [&](const WorldBoundary& one) {
         if (one.boundary.one_way || !world.holds_for(one, sprite)) return;
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.boundary == &one; })) return;
@@ -76,13 +76,13 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
         if (const Sprite* other = hold.sprite ? world.find(*hold.sprite) : nullptr)
             all.push_back({nullptr, other, hold.edge});
     const std::size_t held = all.size();
-    const CollisionBox box = box_of(sprite), wide = widened(box);
+    const CollisionBox box = sprite.box, wide = widened(box);
     const auto lists = [](const Sprite& one, const Sprite& other) {
         return !other.state.tag.empty() && std::ranges::count(one.state.solid_tags, other.state.tag);
     };
     world.grid.near(wide, [&](const Sprite& other) {
         if (&other == &sprite || other.state.one_way != OneWayFace::NONE) return;
-        const CollisionBox there = box_of(other);
+        const CollisionBox there = other.box;
         if (!overlap(wide, there) || !rooms_fit(sprite.state.room, other.state.room)) return;
         if (!overlap(box, there) && !lists(sprite, other) && !lists(other, sprite)) return;
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.sprite == &other; })) return;
@@ -100,6 +100,14 @@ Contact contact_with(const Sprite& sprite, const Found& found) {
 
 bool among(const std::vector<Contact>& contacts, const Contact& one) {
     return std::ranges::any_of(contacts, [&](const Contact& other) { return other.same(one); });
+}
+
+constexpr std::array all_sides{Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT};
+
+double CollisionBox::*side_of(Edge edge) {
+    constexpr double CollisionBox::*sides[] = {&CollisionBox::y1, &CollisionBox::y2, &CollisionBox::x1,
+                                               &CollisionBox::x2};
+    return sides[std::size_t(edge)];
 }
 
 Edge opposite(Edge edge) {
@@ -138,25 +146,27 @@ void SpriteWorld::World::find_contacts(Sprite& sprite) {
 void SpriteWorld::World::find_contacts() {
     if (handlers.empty()) return;
     std::vector<Sprite*> concerned;
-    for (Sprite* sprite : awake)
-        if (sprite && sprite->handles) concerned.push_back(sprite);
+    std::size_t sleepers = 0;
+    for (Sprite* sprite : handlers)
+        if (sprite->awake)
+            concerned.push_back(sprite);
+        else
+            ++sleepers;
     // Sleepers meet only what is awake, or was when they met it.
-    const std::size_t sleepers = handlers.size() - concerned.size();
     const auto met = [this](const Contact& contact) {
         const Sprite* other = contact.other ? find(*contact.other) : nullptr;
         return contact.other && (!other || other->awake);
     };
-    if (sleepers) {
-        const bool few = sleepers < awake.size();
+    const bool few = sleepers < awake.size();
+    if (sleepers)
         for (Sprite* sprite : handlers)
             if (!sprite->awake && (few || std::ranges::any_of(sprite->contacts, met))) concerned.push_back(sprite);
-        if (!few)
-            for (const Sprite* sprite : awake)
-                if (sprite)
-                    grid.near(widened(box_of(*sprite)), [&](Sprite& other) {
-                        if (other.handles && !other.awake) concerned.push_back(&other);
-                    });
-    }
+    if (!few)
+        for (const Awake& one : awake)
+            if (one.sprite)
+                grid.near(widened(one.sprite->box), [&](Sprite& other) {
+                    if (other.handles && !other.awake) concerned.push_back(&other);
+                });
     std::ranges::sort(concerned, {}, &Sprite::id);
     concerned.erase(std::unique(concerned.begin(), concerned.end()), concerned.end());
     for (Sprite* sprite : concerned) find_contacts(*sprite);
@@ -164,11 +174,9 @@ void SpriteWorld::World::find_contacts() {
     for (const CollisionPhase phase : {CollisionPhase::On, CollisionPhase::After})
         for (const Begun& one : begun) {
             std::vector<std::string> called;
-            for (const Attachment& attachment : one.sprite->attachments)
-                for (const RunningCommand& command : attachment.commands)
-                    if (auto* collision = std::get_if<run::Collision>(&command.command);
-                        collision && collision->phase == phase)
-                        called.push_back(collision->handler);
+            for (const RunningCommand& command : one.sprite->commands)
+                if (auto* collision = command.get<run::Collision>(); collision && collision->phase == phase)
+                    called.push_back(collision->handler);
             if (called.empty()) continue;
             auto& waiting = data(one.sprite->state.owner).waiting.collisions;
             waiting.push_back(one.record);
@@ -182,17 +190,17 @@ void SpriteWorld::World::find_contacts() {
 bool SpriteWorld::sprites_collide(SpriteId a, SpriteId b) const {
     const std::scoped_lock held(lock);
     const Sprite *first = world->find(a), *second = world->find(b);
-    return first && second && overlap(box_of(*first), box_of(*second));
+    return first && second && overlap(first->box, second->box);
 }
 
 std::optional<SpriteId> SpriteWorld::first_colliding(SpriteId id, std::string_view tag) const {
     const std::scoped_lock held(lock);
     const Sprite* sprite = world->find(id);
     if (!sprite) return {};
-    const CollisionBox box = box_of(*sprite);
+    const CollisionBox box = sprite->box;
     std::optional<SpriteId> first;
     world->grid.near(box, [&](const Sprite& other) {
-        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, box_of(other)))
+        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, other.box))
             first = other.id;
     });
     return first;
@@ -202,9 +210,9 @@ std::vector<std::pair<SpriteId, SpriteId>> SpriteWorld::touching_pairs() const {
     std::vector<std::pair<SpriteId, SpriteId>> pairs;
     const std::scoped_lock held(lock);
     for (const auto& [id, sprite] : world->sprites) {
-        const CollisionBox box = box_of(sprite);
+        const CollisionBox box = sprite.box;
         world->grid.near(box, [&](const Sprite& other) {
-            if (other.id > id && overlap(box, box_of(other))) pairs.emplace_back(id, other.id);
+            if (other.id > id && overlap(box, other.box)) pairs.emplace_back(id, other.id);
         });
     }
     std::ranges::sort(pairs);
@@ -230,32 +238,24 @@ std::vector<SpriteWorld::Collision> SpriteWorld::collisions_snapshot() const {
 std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string_view edge_text,
                                                         std::optional<std::string_view> tag) const {
     const std::string name = upper_case(edge_text);
-    Edge own = Edge::TOP;
-    while (own != Edge::SLOPE && edge_name(own) != name) own = Edge(std::size_t(own) + 1);
-    if (own == Edge::SLOPE) return {};
+    const auto asked = std::ranges::find(all_sides, name, edge_name);
+    if (asked == all_sides.end()) return {};
+    const Edge own = *asked;
+    const bool upright = own == Edge::TOP || own == Edge::BOTTOM;
     const std::scoped_lock held(lock);
     const Sprite* sprite = world->find(id);
     if (!sprite) return {};
 
-    const CollisionBox box = box_of(*sprite);
+    const CollisionBox box = sprite->box;
     CollisionBox reach = box;  // only that side is widened: a thing round the corner doesn't count
-    (own == Edge::TOP      ? reach.y1
-     : own == Edge::BOTTOM ? reach.y2
-     : own == Edge::LEFT   ? reach.x1
-                           : reach.x2) += own == Edge::TOP || own == Edge::LEFT ? -touching_within : touching_within;
-    const auto against = [&](const std::string& tag_there, double side) {
+    reach.*side_of(own) += own == Edge::TOP || own == Edge::LEFT ? -touching_within : touching_within;
+    const auto against = [&](const std::string& tag_there, double at_side) {
         const Transform at = transform(*sprite);
         const Place origin = sprite->origin();
         Place snap{at.x - origin.x * sprite->frame_size.x * sprite->state.scale_x,
                    at.y - origin.y * sprite->frame_size.y * sprite->state.scale_y};
-        if (own == Edge::TOP || own == Edge::BOTTOM)
-            snap.y += side - (own == Edge::TOP ? box.y1 : box.y2);
-        else
-            snap.x += side - (own == Edge::LEFT ? box.x1 : box.x2);
+        (upright ? snap.y : snap.x) += at_side - box.*side_of(own);
         return Touch{tag_there, snap};
-    };
-    const auto side_of = [](const CollisionBox& of, Edge side) {
-        return side == Edge::TOP ? of.y1 : side == Edge::BOTTOM ? of.y2 : side == Edge::LEFT ? of.x1 : of.x2;
     };
 
     const WorldBoundary* nearest = nullptr;
@@ -264,14 +264,13 @@ std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string
         if (!one.boundary.solid || (tag && one.boundary.tag != *tag) || (nearest && nearest->number < one.number) ||
             !world->holds_for(one, *sprite))
             return;
-        const auto& [boundary, there, program, number, seen, cells] = one;
-        const bool upright = own == Edge::TOP || own == Edge::BOTTOM;
+        const Boundary& boundary = one.boundary;
         const Edge wanted = boundary.enclosure ? own : opposite(own);
         touched_edges(one, reach, [&](Edge met) {
             const bool line = met == Edge::SLOPE && upright && is_floor(*boundary.slope) == (own == Edge::BOTTOM);
             if (!line && (met != wanted || (boundary.one_way && Edge(*boundary.one_way) != met))) return;
             nearest = &one;
-            side = line ? line_at(there, *boundary.slope, box) : side_of(there, met);
+            side = line ? line_at(one.box, *boundary.slope, box) : one.box.*side_of(met);
         });
     });
     if (nearest) return against(nearest->boundary.tag, side);
@@ -284,12 +283,12 @@ std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string
             state.solidity == Solidity::GHOST || !(listed || state.solidity == Solidity::SOLID) ||
             !rooms_fit(sprite->state.room, state.room))
             return;
-        const CollisionBox there = box_of(one);
+        const CollisionBox there = one.box;
         if (!overlap(reach, there) || met_edge(reach, there) != opposite(own)) return;
         if (state.one_way == OneWayFace::NONE || Edge(state.one_way) == opposite(own)) other = &one;
     });
     if (!other) return {};
-    return against(other->state.tag, side_of(box_of(*other), opposite(own)));
+    return against(other->state.tag, other->box.*side_of(opposite(own)));
 }
 
 }  // namespace vorex

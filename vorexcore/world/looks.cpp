@@ -9,16 +9,6 @@ double run::Tween::at(double tick) const {
     return tick >= duration ? to : from + (to - from) * tick / duration;
 }
 
-bool RunningCommand::rests() const {
-    if (auto* steady = std::get_if<run::Velocity>(&command)) return !steady->v.x && !steady->v.y && !steady->v.z;
-    // The last value of a shader's parameter is shown for one step before the shader goes.
-    if (auto* shader = std::get_if<record::Box<run::Shader>>(&command))
-        return (*shader)->tween ? over && tick > (*shader)->tween->duration : tick > 0;
-    if (std::holds_alternative<run::Image>(command) || std::holds_alternative<run::Origin>(command)) return tick > 0;
-    return over || std::holds_alternative<run::Collision>(command) || std::holds_alternative<run::Bounce>(command) ||
-           std::holds_alternative<run::Friction>(command);
-}
-
 namespace {
 
 struct Looks {
@@ -26,7 +16,6 @@ struct Looks {
     Sprite& sprite;
     SpriteState& state = sprite.state;
     RunningCommand* command = nullptr;
-    const Attachment* attachment = nullptr;
 
     void set(double& value, double to) {
         if (value == to) return;
@@ -34,8 +23,8 @@ struct Looks {
         sprite.look_changed = true;
     }
 
-    void operator()(run::Alpha& alpha) { finish(alpha.tween, state.alpha); }
-    void operator()(run::Elevate& elevate) { finish(elevate.tween, state.elevation); }
+    void operator()(record::Box<run::Alpha>& alpha) { finish(alpha->tween, state.alpha); }
+    void operator()(record::Box<run::Elevate>& elevate) { finish(elevate->tween, state.elevation); }
     void operator()(record::Box<run::Scale>& scale) {
         finish(scale->x, state.scale_x);
         finish(scale->y, state.scale_y);
@@ -53,8 +42,8 @@ struct Looks {
             sprite.look_changed = true;
         }
         if (rotate->turns) {
-            const double part = tween.duration > 0 ? command->tick / tween.duration : 1;
-            set(state.rotation, tween.from + tween.to * (tween.loop && tween.duration > 0 ? part : std::min(part, 1.)));
+            const bool done = !(tween.duration > 0) || (!tween.loop && command->tick >= tween.duration);
+            set(state.rotation, tween.from + (done ? tween.to : tween.to * command->tick / tween.duration));
         } else {
             set(state.rotation, tween.at(command->tick));
         }
@@ -77,7 +66,7 @@ struct Looks {
         for (std::int64_t at = std::max(animate.shown + 1, last - std::int64_t(count) + 1); at <= last; ++at)
             for (const std::int32_t event : animate.events_on)
                 if (const std::uint32_t frame = animate.frames[at % count]; std::int64_t(frame) == event)
-                    world.data(state.owner).waiting.frames.push_back({attachment->name, sprite.id, frame});
+                    world.data(state.owner).waiting.frames.push_back({name(), sprite.id, frame});
         animate.shown = std::max(animate.shown, last);
         const std::uint32_t frame = animate.frames[last % count];
         if (state.image != animate.image) {
@@ -89,6 +78,13 @@ struct Looks {
             state.frame = frame;
             sprite.look_changed = true;
         }
+    }
+    /// Of the behaviour that the command belongs to.
+    std::string name() const {
+        for (const Attachment& one : sprite.attachments)
+            for (const RunningCommand& among : sprite.commands_of(one))
+                if (&among == command) return one.name;
+        return {};
     }
     /// How many frames lie before the one that is due.
     std::int64_t frames_due(const run::Animate& animate) const {
@@ -117,14 +113,11 @@ struct Looks {
 
 void SpriteWorld::World::run_looks(Sprite& sprite) {
     Looks looks{*this, sprite};
-    for (Attachment& attachment : sprite.attachments) {
-        looks.attachment = &attachment;
-        for (RunningCommand& command : attachment.commands) {
-            ++command.tick;
-            if (command.over) continue;
-            looks.command = &command;
-            std::visit(looks, command.command);
-        }
+    for (RunningCommand& command : sprite.commands) {
+        ++command.tick;
+        if (!command.looks() || command.over) continue;
+        looks.command = &command;
+        std::visit(looks, command.command);
     }
     cover(sprite);
 }
@@ -132,29 +125,26 @@ void SpriteWorld::World::run_looks(Sprite& sprite) {
 void SpriteWorld::World::cover(Sprite& sprite) {
     Cover now;
     bool covers = false;
-    for (const Attachment& attachment : sprite.attachments)
-        for (const RunningCommand& command : attachment.commands) {
-            if (!command.tick) continue;
-            bool found = true;
-            if (auto* image = std::get_if<run::Image>(&command.command)) {
-                now.image = image->image;
-                now.frame = image->frame;
-            } else if (auto* origin = std::get_if<run::Origin>(&command.command)) {
-                now.origin = origin->at;
-            } else if (auto* blink = std::get_if<run::Blink>(&command.command)) {
-                const double run = std::floor(blink->rate);
-                now.blinked_out = run >= 1 && std::fmod(std::floor((command.tick - 1) / run), 2) == 1;
-            } else if (auto* shader = std::get_if<record::Box<run::Shader>>(&command.command)) {
-                if (!command.rests() || !(*shader)->tween) now.shader = (*shader)->command;
-            } else if (auto* animate = std::get_if<record::Box<run::Animate>>(&command.command);
-                       animate && !(*animate)->boxes.empty()) {
-                const auto& boxes = (*animate)->boxes;
-                now.bbox = boxes[std::size_t(std::max<std::int64_t>((*animate)->shown, 0)) % boxes.size()];
-            } else {
-                found = false;
-            }
-            covers = covers || found;
+    for (const RunningCommand& command : sprite.commands) {
+        if (!command.tick || !command.looks()) continue;
+        bool found = true;
+        if (auto* image = command.get<run::Image>()) {
+            now.image = image->image;
+            now.frame = image->frame;
+        } else if (auto* origin = command.get<run::Origin>()) {
+            now.origin = origin->at;
+        } else if (auto* blink = command.get<run::Blink>()) {
+            const double run = std::floor(blink->rate);
+            now.blinked_out = run >= 1 && std::fmod(std::floor((command.tick - 1) / run), 2) == 1;
+        } else if (auto* shader = command.get<run::Shader>()) {
+            if (!command.rests() || !shader->tween) now.shader = shader->command;
+        } else if (auto* animate = command.get<run::Animate>(); animate && !animate->boxes.empty()) {
+            now.bbox = animate->boxes[std::size_t(std::max<std::int64_t>(animate->shown, 0)) % animate->boxes.size()];
+        } else {
+            found = false;
         }
+        covers = covers || found;
+    }
     if (!covers && !sprite.cover) return;
     const auto look = [](const Sprite& of) {
         const Place origin = of.origin();

@@ -19,22 +19,22 @@ struct Speeds {
         const auto add = [](Vector& sum, const Vector& part) {
             sum = {sum.x + part.x, sum.y + part.y, sum.z + part.z};
         };
-        if (auto* velocity = std::get_if<run::Velocity>(&command.command)) {
+        if (auto* velocity = command.get<run::Velocity>()) {
             add(steady, velocity->v);
-        } else if (auto* more = std::get_if<run::Acceleration>(&command.command)) {
+        } else if (auto* more = command.get<run::Acceleration>()) {
             add(acceleration, more->a);
-        } else if (auto* friction = std::get_if<run::Friction>(&command.command)) {
+        } else if (auto* friction = command.get<run::Friction>()) {
             const Vector& f = friction->factor;
             kept = {kept.x * (1 - f.x), kept.y * (1 - f.y), kept.z * (1 - f.z)};
-        } else if (auto* shove = std::get_if<run::Impulse>(&command.command); shove && !command.over) {
+        } else if (auto* shove = command.get<run::Impulse>(); shove && !command.over) {
             add(impulse, shove->v);
             command.over = true;
-        } else if (auto* gravity = std::get_if<run::Gravity>(&command.command)) {
+        } else if (auto* gravity = command.get<run::Gravity>()) {
             pull += gravity->strength;
             falls = true;
-        } else if (auto* bounce = std::get_if<run::Bounce>(&command.command)) {
+        } else if (auto* bounce = command.get<run::Bounce>()) {
             bounce_z = bounce->factor.z;
-        } else if (std::holds_alternative<run::Stop>(command.command) && !command.over) {
+        } else if (command.get<run::Stop>() && !command.over) {
             steady = {};
             return command.over = true;
         }
@@ -44,21 +44,19 @@ struct Speeds {
 
 /// BSTOP ends the BVELOCITYs that were attached before it.
 void stop_earlier(Sprite& sprite, const RunningCommand& stop) {
-    for (Attachment& attachment : sprite.attachments)
-        for (RunningCommand& command : attachment.commands) {
-            if (&command == &stop) return;
-            if (auto* velocity = std::get_if<run::Velocity>(&command.command)) velocity->v = {};
-        }
+    for (RunningCommand& command : sprite.commands) {
+        if (&command == &stop) return;
+        if (auto* velocity = command.get<run::Velocity>()) velocity->v = {};
+    }
 }
 
 Vector velocity(Sprite& sprite) {
     Speeds speeds;
-    for (Attachment& attachment : sprite.attachments)
-        for (RunningCommand& command : attachment.commands)
-            if (speeds.gather(command)) {
-                stop_earlier(sprite, command);
-                sprite.momentum = {};
-            }
+    for (RunningCommand& command : sprite.commands)
+        if (speeds.gather(command)) {
+            stop_earlier(sprite, command);
+            sprite.momentum = {};
+        }
     const SpriteState& state = sprite.state;
     const auto axis = [&](double& momentum, double kept, double acceleration, double impulse, double steady,
                           std::optional<double> most) {
@@ -129,7 +127,8 @@ struct Walk {
         return {from.x + (to.x - from.x) * part, from.y + (to.y - from.y) * part};
     }
 
-    void operator()(run::Move& move) {
+    void operator()(record::Box<run::Move>& box) {
+        const run::Move& move = *box;
         at.x = move.absolute_x ? move.by.x : at.x + move.by.x;
         at.y = move.absolute_y ? move.by.y : at.y + move.by.y;
         at.z = move.absolute_z ? move.by.z : at.z + move.by.z;
@@ -218,7 +217,8 @@ struct Walk {
         command->over = orbit.decay > 0 && orbit.distance <= orbit.decay * command->tick;
     }
 
-    void operator()(run::Oscillate& swings) {
+    void operator()(record::Box<run::Oscillate>& box) {
+        const run::Oscillate& swings = *box;
         const double left = std::pow(1 - swings.decay, command->tick);
         if (swings.decay > 0 && left < 0.01) {
             command->over = true;
@@ -239,18 +239,18 @@ struct Walk {
 
 void SpriteWorld::World::run_motion(Sprite& sprite) {
     SpriteState& state = sprite.state;
-    take_back_swing(sprite);
+    const Vector& swing = sprite.swing;
+    if (swing.x != 0 || swing.y != 0 || swing.z != 0) take_back_swing(sprite);
     const Vector v = velocity(sprite);
     Walk walk{*this, sprite};
     walk.before = {state.x, state.y, state.elevation};
     walk.at = {walk.before.x + v.x, walk.before.y + v.y, walk.before.z + v.z};
     const Vector began = walk.before;
-    for (Attachment& attachment : sprite.attachments)
-        for (RunningCommand& command : attachment.commands)
-            if (!command.over) {
-                walk.command = &command;
-                std::visit(walk, command.command);
-            }
+    for (RunningCommand& command : sprite.commands)
+        if (command.walks() && !command.over) {
+            walk.command = &command;
+            std::visit(walk, command.command);
+        }
     state.vx = walk.at.x - walk.before.x;
     state.vy = walk.at.y - walk.before.y;
     state.vz = walk.at.z - walk.before.z;

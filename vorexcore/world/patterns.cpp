@@ -31,7 +31,11 @@ std::optional<std::string> SpriteWorld::pattern_define(ProgramSlot program, std:
 PatternPointer SpriteWorld::pattern_lookup(ProgramSlot program, std::string_view name) const {
     const std::string key = upper_case(name);
     const std::scoped_lock held(lock);
-    const auto& patterns = world->data(program).patterns;
+    return world->pattern(program, key);
+}
+
+PatternPointer SpriteWorld::World::pattern(ProgramSlot program, std::string_view key) {
+    const auto& patterns = data(program).patterns;
     const auto found = patterns.find(key);
     return found == patterns.end() ? nullptr : found->second;
 }
@@ -175,7 +179,7 @@ private:
             if (step.duration) return now() >= run->until;
             if (step.when) return false;
             const auto mine = std::ranges::find(sprite.attachments, run->behavior, &Attachment::key);
-            return mine == sprite.attachments.end() || mine->done();
+            return mine == sprite.attachments.end() || sprite.done(*mine);
         });
         return ended.value_or(false) || (ended && run->under_way && step.when && !ask(*step.when));
     }
@@ -189,6 +193,7 @@ private:
         return with([&](Sprite&) { return run->until = now() + timeout, true; }).value_or(false);
     }
     bool is_over(const PatternRunStep::WaitFor& step) {
+        if (std::exchange(run->recounts, false)) run->fired_before = turn.times_fired(run->event);
         return turn.times_fired(run->event) != run->fired_before ||
                with([&](Sprite&) { return step.timeout && now() >= run->until; }).value_or(false);
     }

@@ -53,9 +53,8 @@ CollisionBox box_at(const Sprite& sprite, Place at) {
     return box;
 }
 
-CollisionBox box_of(const Sprite& sprite) {
-    const Transform at = transform(sprite);
-    return box_at(sprite, {at.x, at.y});
+Sprite::Told as_told(const Sprite& sprite, const Transform& at) {
+    return {float(at.x), float(at.y), float(at.angle), float(sprite.state.elevation)};
 }
 
 }  // namespace vorex

@@ -137,33 +137,54 @@ struct Collision {
     std::string handler;
 };
 
+template <class Kind>
+constexpr bool in_place = sizeof(Kind) <= sizeof(Vector) && std::is_trivially_copyable_v<Kind>;
+
 }  // namespace run
 
+/// Small, since each step reads all of them: what is larger than a vector stands in a box.
 struct RunningCommand {
     std::variant<run::Velocity, run::Acceleration, run::Impulse, run::Friction, run::Bounce, run::Gravity, run::Stop,
-                 run::Move, record::Box<run::Path>, record::Box<run::Follow>, record::Box<run::Orbit>, run::Oscillate,
-                 run::Shake, record::Box<run::Animate>, run::Alpha, run::Elevate, record::Box<run::Scale>,
-                 record::Box<run::Rotate>, run::Flip, run::Blink, run::Image, run::Origin, record::Box<run::Shader>,
-                 run::Collision>
+                 record::Box<run::Move>, record::Box<run::Path>, record::Box<run::Follow>, record::Box<run::Orbit>,
+                 record::Box<run::Oscillate>, run::Shake, record::Box<run::Animate>, record::Box<run::Alpha>,
+                 record::Box<run::Elevate>, record::Box<run::Scale>, record::Box<run::Rotate>, run::Flip, run::Blink,
+                 record::Box<run::Image>, run::Origin, record::Box<run::Shader>, record::Box<run::Collision>>
         command;
     std::uint32_t tick = 0;  // 1 in its first step
     bool over = false;
+
+    bool walks() const { return command.index() >= 7 && command.index() <= 12; }
+    bool looks() const { return command.index() >= 13 && command.index() <= 22; }
+    /// The command if it is of that kind, wherever it stands.
+    template <class Kind>
+    Kind* get() {
+        if constexpr (run::in_place<Kind>) {
+            return std::get_if<Kind>(&command);
+        } else {
+            auto* box = std::get_if<record::Box<Kind>>(&command);
+            return box ? &**box : nullptr;
+        }
+    }
+    template <class Kind>
+    const Kind* get() const {
+        return const_cast<RunningCommand*>(this)->get<Kind>();
+    }
 
     /// It does nothing more by itself: the sprite may sleep.
     bool rests() const;
     enum End : std::uint8_t { NEVER, AT_ONCE, SOME_TIME };
     End end() const;
 };
+static_assert(sizeof(RunningCommand) <= 40);
 
-/// A behaviour on a sprite.
+/// A behaviour on a sprite, whose commands stand among the sprite's.
 struct Attachment {
     std::string name;  // as attached
     BehaviorPointer definition;
-    std::vector<RunningCommand> commands;
+    std::size_t commands = 0;
     std::optional<std::uint64_t> last_tick;
 
     const std::string& key() const { return definition->name; }
-    bool done() const;
 };
 
 }  // namespace vorex

@@ -87,7 +87,7 @@ struct Holding {
             if (&one == &sprite || one.state.solidity == Solidity::GHOST || one.state.tag.empty() ||
                 !std::ranges::count(state.solid_tags, one.state.tag) || !rooms_fit(state.room, one.state.room))
                 return;
-            obstacles.push_back({box_of(one), movement(one), nullptr, &one, one.state.one_way});
+            obstacles.push_back({one.box, movement(one), nullptr, &one, one.state.one_way});
         });
     }
 
@@ -219,16 +219,14 @@ struct Holding {
 
     const Vector* factors() const {
         const Vector* last = nullptr;
-        for (const Attachment& attachment : sprite.attachments)
-            for (const RunningCommand& command : attachment.commands)
-                if (auto* bounce = std::get_if<run::Bounce>(&command.command)) last = &bounce->factor;
+        for (const RunningCommand& command : sprite.commands)
+            if (auto* bounce = command.get<run::Bounce>()) last = &bounce->factor;
         return last;
     }
     template <class Change>
     void each_steady(Change change) {
-        for (Attachment& attachment : sprite.attachments)
-            for (RunningCommand& command : attachment.commands)
-                if (auto* velocity = std::get_if<run::Velocity>(&command.command)) change(velocity->v);
+        for (RunningCommand& command : sprite.commands)
+            if (auto* velocity = command.get<run::Velocity>()) change(velocity->v);
     }
 
     /// Only what goes against the thing ends or turns round: a faster one pushes from behind.

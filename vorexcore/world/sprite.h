@@ -40,6 +40,9 @@ enum class CollideShape : std::uint8_t { Circle, Box, Poly, None = 255 };
 enum class Edge : std::uint8_t { TOP, BOTTOM, LEFT, RIGHT, SLOPE };
 std::string_view edge_name(Edge edge);
 
+/// Whether the world itself has made up this name of a shape.
+bool is_engine_shape_name(std::string_view name);
+
 // Constraints: their settings travel in rig files, their targets don't.
 struct SpriteLimit {
     LimitConstraint limit;
@@ -65,27 +68,28 @@ struct SpriteState {
     double elevation = 0;
     double vx = 0, vy = 0, vz = 0;  // what queries read: how far the last step wanted to move it
     double rotation = 0;
-    double scale_x = 1, scale_y = 1;
-    double origin_x = 0, origin_y = 0;  // the anchor, as fractions of the scaled frame
-    double alpha = 1;
-    std::optional<std::uint32_t> frame;
+    std::optional<Place> max_velocity, max_acceleration;
+    std::string room;
+    ProgramSlot owner = 0;
     std::uint8_t layer = 0;
-    bool flip_x = false, flip_y = false, visible = false;
     bool synced = false;  // SYNC: other players hear of it, those in `room`
+    bool flip_x = false, flip_y = false, visible = false;
     bool rigid = false;
     Solidity solidity = Solidity::PLAIN;
     OneWayFace one_way = OneWayFace::NONE;
     CollideShape collider_shape = CollideShape::None;  // of polygons only
-    ProgramSlot owner = 0;
-    std::optional<SpriteId> parent;
-    std::optional<std::uint32_t> ticks_left;  // of particles
-    std::string image, tag, room;
-    std::vector<std::string> solid_tags;        // the tags whose sprites hold this one
-    std::optional<std::array<double, 4>> bbox;  // as fractions of the scaled frame
-    Place rotate_origin;                        // the pivot, likewise
-    std::optional<Place> max_velocity, max_acceleration;
+    double scale_x = 1, scale_y = 1;
+    double origin_x = 0, origin_y = 0;  // the anchor, as fractions of the scaled frame
+    Place rotate_origin;                // the pivot, likewise
+    double alpha = 1;
+    std::string image, tag;
+    std::optional<std::uint32_t> frame;
     std::optional<std::int32_t> z_order;
-    Place size;  // of the frame when it was placed
+    std::optional<SpriteId> parent;
+    std::optional<std::uint32_t> ticks_left;    // of particles
+    std::optional<std::array<double, 4>> bbox;  // as fractions of the scaled frame
+    Place size;                                 // of the frame when it was placed
+    std::vector<std::string> solid_tags;        // the tags whose sprites hold this one
     std::optional<SpriteLimit> limit;
     std::optional<SpritePin> pin;
     std::optional<SpriteIk> ik;
@@ -148,8 +152,11 @@ struct Audience {
 /// hear the same can share one message.
 struct StepResult {
     struct Update {
-        GfxSpriteUpdate sprite;
+        SpriteId id;
+        float x, y;
         std::uint32_t audience;
+        std::int32_t look;  // its place in `looks`; -1: nothing but the place has changed
+        std::uint8_t layer;
         bool appears;  // `EnableSprite` goes first
     };
     struct Removed {
@@ -162,10 +169,12 @@ struct StepResult {
     };
     std::uint64_t tick = 0;
     std::vector<Audience> audiences;
-    std::vector<Update> updates;        // by ascending number
-    std::vector<Removed> removed;       // particles whose life has ended
-    std::vector<Shader> shaders;        // `SetSpriteShader` and `UpdateSpriteShaderParams`, after the updates
-    std::vector<ProgramSlot> programs;  // who has new records waiting
+    std::vector<Update> updates;  // by ascending number
+    std::vector<GfxSpriteUpdate> looks;
+    std::vector<Removed> removed;  // particles whose life has ended
+    std::vector<Shader> shaders;   // `SetSpriteShader` and `UpdateSpriteShaderParams`, after the updates
+
+    GfxSpriteUpdate entry(const Update& update) const;
 };
 
 /// What waits for a program's next turn.

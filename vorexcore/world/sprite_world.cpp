@@ -69,7 +69,7 @@ void SpriteWorld::World::remove(Sprite& sprite) {
     if (sprite.pattern) end_run(sprite);
     grid.remove(sprite);
     handlers.erase(&sprite);
-    if (sprite.awake) awake[sprite.awake_at] = nullptr;
+    if (sprite.awake) awake[sprite.awake_at].sprite = nullptr;
     if (auto* numbers = band(sprite.id)) numbers->set(sprite.id, false);
     reserved.erase(sprite.id);
     sprites.erase(SpriteId(sprite.id));
@@ -88,30 +88,25 @@ static void each_below(Sprite& top, Visit visit) {
     }
 }
 
-void SpriteWorld::World::wake(Sprite& sprite) {
+void SpriteWorld::World::touch(Sprite& sprite) {
     each_below(sprite, [this](Sprite& one) {
-        if (one.awake) return;
+        if (one.awake) {
+            awake[one.awake_at].glides = false;
+            return;
+        }
         one.awake = true;
         one.awake_at = awake.size();
-        awake_sorted = awake_sorted && (awake.empty() || (awake.back() && awake.back()->id < one.id));
-        awake.push_back(&one);
+        awake_sorted = awake_sorted && (awake.empty() || awake.back().id < one.id);
+        awake.push_back({one.id, false, &one});
     });
 }
 
-void SpriteWorld::World::touch(Sprite& sprite) {
-    sprite.touched = true;
-    wake(sprite);
-}
-
 void SpriteWorld::World::place_in_grid(Sprite& sprite) {
-    each_below(sprite, [this](Sprite& one) { grid.place(one, box_of(one)); });
-}
-
-void SpriteWorld::World::told(Sprite& sprite) {
-    const Transform at = transform(sprite);
-    sprite.told = {at.x, at.y};
-    sprite.told_angle = at.angle;
-    sprite.told_elevation = sprite.state.elevation;
+    each_below(sprite, [this](Sprite& one) {
+        const Transform at = transform(one);
+        one.box = box_at(one, {at.x, at.y});
+        grid.place(one, one.box);
+    });
 }
 
 void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
@@ -272,6 +267,7 @@ std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_program(ProgramSl
         return true;
     });
     world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
+    for (auto& [name, shape] : world->data(program).shapes) world->stop_shape(shape);
     world->programs[program].reset();
     return gone;
 }
@@ -283,13 +279,13 @@ SpriteWorld::Change::Change(SpriteWorld& world, ProgramSlot program, SpriteId id
     if (!sprite) return;
     state = &sprite->state;
     rotation = state->rotation;
-    elevation = state->elevation;
 }
 
 SpriteWorld::Change::~Change() {
     if (!sprite) return;
-    sprite->told_angle += state->rotation - rotation;
-    sprite->told_elevation += state->elevation - elevation;
+    // Its own command tells of what has changed here, but not where a parent has taken it meanwhile.
+    if (state->rotation != rotation) sprite->told.angle = float(transform(*sprite).angle);
+    sprite->told.elevation = float(state->elevation);
     sprite->told_shader = state->shader;
     world.world->know_frame_size(*sprite);
     world.world->place_in_grid(*sprite);

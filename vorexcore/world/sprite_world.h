@@ -11,15 +11,18 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include "vorexcore/world/behaviors.h"
 #include "vorexcore/world/patterns.h"
+#include "vorexcore/world/rigs.h"
 #include "vorexcore/world/sprite.h"
 
 namespace vorex {
 
 class ProgramTurn;
+struct SceneSnapshot;
 struct Sprite;
 
 class SpriteWorld {
@@ -236,6 +239,27 @@ public:
     void clear_mutation_behaviors(ProgramSlot program, std::string_view shape);
     void release_mutation(ProgramSlot program, std::string_view name);
 
+    // ---- files ----
+
+    /// A sprite with all that hangs on it and the definitions that they use, or why they can't be written.
+    std::variant<RigFile, std::string> save_rig(SpriteId sprite) const;
+    /// Puts the root on that sprite, which keeps its place, and makes sprites for the rest. All or nothing.
+    std::optional<RigRefusal> load_rig(ProgramSlot program, SpriteId sprite, const RigNode& root);
+    /// Defines all of them or none.
+    std::optional<RigRefusal> load_behaviors(ProgramSlot program,
+                                             const std::map<std::string, SavedBehavior>& behaviors);
+
+    // ---- scenes ----
+
+    /// All that the program itself has in the world.
+    std::shared_ptr<const SceneSnapshot> begin_scene(ProgramSlot program) const;
+    struct SceneEnd {
+        std::vector<std::pair<SpriteId, Audience>> removed;
+        std::vector<SpriteId> restored;  // players get `EnableSprite` and `SetSprite` for each
+    };
+    /// Takes away what the program has made since and puts the rest back as it was.
+    SceneEnd end_scene(ProgramSlot program, const SceneSnapshot& before);
+
     // ---- a program's turn after a step ----
 
     /// Queued events, frame events, collision handlers, patterns, render callbacks.
@@ -255,7 +279,7 @@ private:
 
     private:
         SpriteWorld& world;
-        double rotation = 0, elevation = 0;
+        double rotation = 0;
         std::scoped_lock<std::mutex> held;
     };
 

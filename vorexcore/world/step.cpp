@@ -1,171 +1,222 @@
 // One tick of the world.
-#include <tuple>
-
 #include "vorexcore/world/world.h"
 
 namespace vorex {
-namespace {
-
-/// Gives each audience its place in the result.
-class Audiences {
-public:
-    explicit Audiences(std::vector<Audience>& all) : all(all) {}
-
-    std::uint32_t place(const SpriteState& state) {
-        if (last < all.size() && same(all[last], state)) return last;
-        for (const std::uint32_t at : by_owner[state.owner])
-            if (same(all[at], state)) return last = at;
-        last = std::uint32_t(all.size());
-        all.push_back({state.owner, state.synced, state.room});
-        by_owner[state.owner].push_back(last);
-        return last;
-    }
-
-private:
-    static bool same(const Audience& audience, const SpriteState& state) {
-        return audience.owner == state.owner && audience.synced == state.synced && audience.room == state.room;
-    }
-    std::vector<Audience>& all;
-    std::array<std::vector<std::uint32_t>, 256> by_owner;
-    std::uint32_t last = 0;
-};
-
-void tell_shaders(Sprite& sprite, std::uint64_t tick, std::uint32_t audience, StepResult& result) {
-    if (sprite.shader() != sprite.told_shader) {
-        GfxCommand::SetSpriteShader command;
-        if (sprite.shader()) command = *sprite.shader();
-        command.id = sprite.id;
-        result.shaders.push_back({std::move(command), audience});
-        sprite.told_shader = sprite.shader();
-    }
-    if (!sprite.cover || !sprite.cover->shader) return;
-    for (const Attachment& attachment : sprite.attachments)
-        for (const RunningCommand& command : attachment.commands)
-            if (auto* box = std::get_if<record::Box<run::Shader>>(&command.command); box && !command.rests()) {
-                const run::Shader& shader = **box;
-                if (!shader.tween || shader.command != sprite.cover->shader) continue;
-                GfxCommand::UpdateSpriteShaderParams update{.id = sprite.id, .tick = std::uint32_t(tick)};
-                update.params[shader.param] = float(shader.tween->at(command.tick));
-                result.shaders.push_back({std::move(update), audience});
-            }
-}
-
-/// The host has no screen: without SYNC nobody sees its sprites move.
-bool has_audience(const SpriteState& state) { return state.owner != 0 || state.synced; }
-
-}  // namespace
 
 Audience audience_of(const Sprite& sprite) { return {sprite.state.owner, sprite.state.synced, sprite.state.room}; }
 
-bool SpriteWorld::World::busy(const Sprite& sprite) const {
-    for (const Sprite* one = &sprite; one; one = one->parent) {
-        const Vector& m = one->momentum;
-        if (one->runs || one->pulled || one->exact || one->unsent || one->state.ticks_left || m.x != 0 || m.y != 0 ||
-            m.z != 0 || (!one->state.solid_tags.empty() && one->state.solidity == Solidity::SOLID))
-            return true;
-    }
-    return false;
-}
-
-StepResult SpriteWorld::step() {
-    StepResult result;
-    const std::scoped_lock held(lock);
-    result.tick = ++world->tick;
-    if (world->awake.empty()) return result;
-    world->begin_step(result);
-    const auto each = [this](auto act) {
-        // Bending a chain may wake others, which join at the end.
-        for (std::size_t i = 0; i < world->awake.size(); ++i)
-            if (Sprite* sprite = world->awake[i]) act(*sprite);
-    };
-    each([this](Sprite& sprite) { world->run_looks(sprite); });
-    each([this](Sprite& sprite) {
-        world->run_motion(sprite);
-        if (sprite.state.pin || sprite.state.limit) world->pin_and_limit(sprite);
-    });
-    each([this](Sprite& sprite) { world->place_swept(sprite); });
-    each([this](Sprite& sprite) { world->hold(sprite); });
-    each([this](Sprite& sprite) {
-        if (sprite.state.ik) world->bend(sprite);
-    });
-    world->find_contacts();
-    world->finish_step(result);
-    return result;
+GfxSpriteUpdate StepResult::entry(const Update& update) const {
+    if (update.look >= 0) return looks[std::size_t(update.look)];
+    GfxSpriteUpdate moved{.interpolate = true, .id = update.id, .x = update.x, .y = update.y};
+    moved.layer = update.layer;
+    return moved;
 }
 
 void SpriteWorld::World::place_swept(Sprite& sprite) {
     const Transform now = transform(sprite);
-    const CollisionBox to = box_at(sprite, {now.x, now.y}), from = box_at(sprite, sprite.from);
-    grid.place(sprite, {std::min(from.x1, to.x1), std::min(from.y1, to.y1), std::max(from.x2, to.x2),
-                        std::max(from.y2, to.y2)});
+    sprite.box = box_at(sprite, {now.x, now.y});
+    place_swept(sprite, {now.x, now.y});
 }
 
-void SpriteWorld::World::begin_step(StepResult& result) {
-    if (!awake_sorted) std::ranges::sort(awake, {}, [](const Sprite* one) { return one ? one->id : 0; });
-    std::erase(awake, nullptr);
-    awake_sorted = true;
-    for (std::size_t i = 0; i < awake.size(); ++i) awake[i]->awake_at = i;
+void SpriteWorld::World::place_swept(Sprite& sprite, Place now) {
+    const CollisionBox& to = sprite.box;
+    const double x = sprite.from.x - now.x, y = sprite.from.y - now.y;
+    grid.place(sprite,
+               {to.x1 + std::min(x, 0.), to.y1 + std::min(y, 0.), to.x2 + std::max(x, 0.), to.y2 + std::max(y, 0.)});
+}
 
-    Audiences audiences(result.audiences);
-    for (std::size_t i = 0; i < awake.size(); ++i) {
-        Sprite& sprite = *awake[i];
+/// Most sprites of a busy game glide: nothing but their own behaviours moves them, and nothing holds them. One look at
+/// such a sprite does all its work. The others are taken through the step's parts together.
+class SpriteWorld::World::Step {
+public:
+    Step(World& world, StepResult& result) : world(world), result(result) {}
+
+    void run() {
+        sort_awake();
+        each_other([this](Sprite& sprite) { begin(sprite); });
+        for (std::size_t i = 0; i < world.awake.size(); ++i) {
+            if (i + 6 < world.awake.size()) fetch(world.awake[i + 6].sprite, world.awake[i + 3].sprite);
+            if (const Awake one = world.awake[i]; one.sprite) {
+                if (one.glides)
+                    glide(*one.sprite);
+                else
+                    move(*one.sprite);
+            }
+        }
+        const std::size_t glided = result.updates.size();
+        each_other([this](Sprite& sprite) { world.place_swept(sprite); });
+        each_other([this](Sprite& sprite) { world.hold(sprite); });
+        each_other([this](Sprite& sprite) {
+            if (sprite.state.ik) world.bend(sprite);
+        });
+        world.find_contacts();
+        sort_awake();
+        finish();
+        std::ranges::inplace_merge(result.updates, result.updates.begin() + std::ptrdiff_t(glided), {},
+                                   &StepResult::Update::id);
+    }
+
+private:
+    /// Bending a chain may wake sprites, which join at the end.
+    template <class Act>
+    void each_other(Act act) {
+        for (std::size_t i = 0; i < world.awake.size(); ++i)
+            if (const Awake one = world.awake[i]; one.sprite && !one.glides) act(*one.sprite);
+    }
+    void sort_awake() {
+        if (world.awake_sorted) return;
+        std::erase_if(world.awake, [](const Awake& one) { return !one.sprite; });
+        std::ranges::sort(world.awake, {}, &Awake::id);
+        for (std::size_t i = 0; i < world.awake.size(); ++i) world.awake[i].sprite->awake_at = i;
+        world.awake_sorted = true;
+    }
+
+    /// A big world doesn't fit into the processor's cache: what comes next is fetched while this one is worked on.
+    static void fetch(const Sprite* later, const Sprite* soon) {
+        const char* first = reinterpret_cast<const char*>(later);
+        for (std::size_t line = 0; first && line < offsetof(Sprite, state) + 192; line += 64)
+            __builtin_prefetch(first + line);
+        if (soon) __builtin_prefetch(soon->commands.data());
+    }
+
+    void begin(Sprite& sprite) {
         if (auto& left = sprite.state.ticks_left; left && (*left)-- == 0) {
-            result.removed.push_back({sprite.id, audiences.place(sprite.state)});
-            remove(sprite);
-            continue;
+            result.removed.push_back({sprite.id, audience(sprite.state)});
+            world.remove(sprite);
+            return;
         }
         sprite.pulled = false;
         sprite.holds.clear();
         const Transform at = transform(sprite);
         sprite.from = {at.x, at.y};
-        for (std::size_t j = sprite.attachments.size(); j-- > 0;)
-            if (const auto& last = sprite.attachments[j].last_tick; last && *last < tick)
-                detach(sprite, std::string(sprite.attachments[j].definition->name));
+        for (std::size_t i = sprite.ends ? sprite.attachments.size() : 0; i-- > 0;)
+            if (const auto& last = sprite.attachments[i].last_tick; last && *last < world.tick)
+                world.detach(sprite, std::string(sprite.attachments[i].key()));
+        world.run_looks(sprite);
     }
-}
+    void move(Sprite& sprite) {
+        world.run_motion(sprite);
+        if (sprite.state.pin || sprite.state.limit) world.pin_and_limit(sprite);
+    }
+    void glide(Sprite& sprite) {
+        const Place before = sprite.from = {sprite.state.x, sprite.state.y};
+        for (RunningCommand& command : sprite.commands) ++command.tick;
+        world.run_motion(sprite);
+        const double x = sprite.state.x - before.x, y = sprite.state.y - before.y;
+        CollisionBox& box = sprite.box;  // its size stays
+        box = {box.x1 + x, box.y1 + y, box.x2 + x, box.y2 + y};
+        world.place_swept(sprite, {sprite.state.x, sprite.state.y});
+        tell(sprite);
+        if (!moves_itself(sprite)) world.awake[sprite.awake_at].glides = false;  // the next step puts it to sleep
+    }
 
-void SpriteWorld::World::finish_step(StepResult& result) {
-    Audiences audiences(result.audiences);
-    if (!awake_sorted) {
-        std::ranges::sort(awake, {}, [](const Sprite* one) { return one ? one->id : 0; });
-        awake_sorted = true;
+    static bool moves_itself(Sprite& sprite) {
+        const Vector& m = sprite.momentum;
+        return m.x != 0 || m.y != 0 || m.z != 0 || sprite.exact ||
+               std::ranges::any_of(sprite.commands, [](auto& command) { return !command.rests(); });
     }
-    std::size_t kept = 0;
-    for (Sprite* one : awake) {
-        if (!one) continue;
-        Sprite& sprite = *one;
-        const Transform at = transform(sprite);
-        const bool moved = float(at.x) != float(sprite.told.x) || float(at.y) != float(sprite.told.y);
-        const bool looks_new = sprite.look_changed || sprite.unsent || float(at.angle) != float(sprite.told_angle) ||
-                               float(sprite.state.elevation) != float(sprite.told_elevation);
-        if (has_audience(sprite.state)) {
-            const std::uint32_t audience = audiences.place(sprite.state);
-            if (moved || looks_new) {
-                auto& [update, heard_by, appears] = result.updates.emplace_back();
-                if (looks_new) {
-                    update = display(sprite);
-                } else {
-                    update.interpolate = true;
-                    update.id = sprite.id;
-                    update.x = float(at.x);
-                    update.y = float(at.y);
-                    update.layer = sprite.state.layer;
+    /// The sprite itself, or what it hangs on.
+    static bool busy(const Sprite& sprite) {
+        for (const Sprite* one = &sprite; one; one = one->parent) {
+            const SpriteState& state = one->state;
+            if (one->runs || one->pulled || one->exact || state.ticks_left || one->momentum.x != 0 ||
+                one->momentum.y != 0 || one->momentum.z != 0 ||
+                (!state.solid_tags.empty() && state.solidity == Solidity::SOLID))
+                return true;
+        }
+        return false;
+    }
+
+    void finish() {
+        std::size_t kept = 0;
+        for (Awake one : world.awake) {
+            if (!one.sprite) continue;
+            Sprite& sprite = *one.sprite;
+            if (!one.glides) {
+                tell(sprite);
+                tell_shaders(sprite);
+                world.note_commands(sprite);
+                if (!busy(sprite)) {
+                    sprite.awake = false;
+                    sprite.impact = {};
+                    continue;
                 }
-                heard_by = audience;
-                appears = sprite.appears;
-                told(sprite);
+                const SpriteState& state = sprite.state;
+                one.glides = !sprite.parent && sprite.children.empty() && !sprite.looks && !sprite.ends &&
+                             !state.ticks_left && !state.pin && !state.limit && !state.ik &&
+                             state.solidity != Solidity::SOLID;
             }
-            tell_shaders(sprite, tick, audience, result);
+            sprite.awake_at = kept;
+            world.awake[kept++] = one;
+        }
+        world.awake.resize(kept);
+    }
+
+    // ---- what players hear ----
+
+    std::uint32_t audience(const SpriteState& state) {
+        const auto same = [&](const Audience& one) {
+            return one.owner == state.owner && one.synced == state.synced && one.room == state.room;
+        };
+        auto& all = result.audiences;
+        if (last_audience < all.size() && same(all[last_audience])) return last_audience;
+        for (const std::uint32_t at : by_owner[state.owner])
+            if (same(all[at])) return last_audience = at;
+        last_audience = std::uint32_t(all.size());
+        all.push_back({state.owner, state.synced, state.room});
+        by_owner[state.owner].push_back(last_audience);
+        return last_audience;
+    }
+
+    void tell(Sprite& sprite) {
+        const SpriteState& state = sprite.state;
+        const Sprite::Told now = as_told(sprite, transform(sprite));
+        const bool looks_new = sprite.look_changed || sprite.unsent || now.angle != sprite.told.angle ||
+                               now.elevation != sprite.told.elevation;
+        const bool seen = state.owner != 0 || state.synced;  // the host has no screen
+        if (seen && (looks_new || now != sprite.told)) {
+            StepResult::Update update{sprite.id, now.x, now.y, audience(state), -1, state.layer, sprite.appears};
+            if (looks_new) {
+                update.look = std::int32_t(result.looks.size());
+                result.looks.push_back(world.display(sprite));
+            }
+            result.updates.push_back(update);
+            sprite.told = now;
         }
         sprite.look_changed = sprite.unsent = sprite.appears = false;
-        note_commands(sprite);
-        sprite.touched = false;
-        sprite.awake = busy(sprite);
-        if (!sprite.awake) sprite.impact = {};
-        sprite.awake_at = kept;
-        if (sprite.awake) awake[kept++] = one;
     }
-    awake.resize(kept);
+    void tell_shaders(Sprite& sprite) {
+        if (sprite.state.owner == 0 && !sprite.state.synced) return;
+        if (sprite.shader() != sprite.told_shader) {
+            GfxCommand::SetSpriteShader command;
+            if (sprite.shader()) command = *sprite.shader();
+            command.id = sprite.id;
+            result.shaders.push_back({std::move(command), audience(sprite.state)});
+            sprite.told_shader = sprite.shader();
+        }
+        if (!sprite.cover || !sprite.cover->shader) return;
+        for (const RunningCommand& command : sprite.commands) {
+            const auto* shader = command.get<run::Shader>();
+            if (!shader || !shader->tween || shader->command != sprite.cover->shader) continue;
+            GfxCommand::UpdateSpriteShaderParams update{.id = sprite.id, .tick = std::uint32_t(world.tick)};
+            update.params[shader->param] = float(shader->tween->at(command.tick));
+            result.shaders.push_back({std::move(update), audience(sprite.state)});
+        }
+    }
+
+    World& world;
+    StepResult& result;
+    std::array<std::vector<std::uint32_t>, 256> by_owner;
+    std::uint32_t last_audience = 0;
+};
+
+StepResult SpriteWorld::step() {
+    StepResult result;
+    const std::scoped_lock held(lock);
+    result.tick = ++world->tick;
+    if (!world->awake.empty()) World::Step(*world, result).run();
+    world->move_shapes();
+    return result;
 }
 
 }  // namespace vorex

@@ -17,6 +17,8 @@ public:
 
     /// The program ended: what is left of the turn is dropped.
     virtual bool stopped() const = 0;
+    /// Something went wrong that no game can be blamed for: the program must end, the server goes on.
+    virtual void failed(const std::string& fault) = 0;
     /// Events that other slots, players and joins have queued for it.
     virtual void fire_queued_events() = 0;
     /// With the sprite, and for EVENTSON the frame, as arguments. `sync`: returns when the handler has run.

@@ -40,8 +40,7 @@ struct WorldBoundary {
     CollisionBox box;
     ProgramSlot program;
     std::uint64_t number;  // in the order in which they were added
-    std::uint64_t seen = 0;
-    CellRange cells;
+    GridPlace in_grid;
 };
 
 /// What a solid sprite lay against when the last step ended.
@@ -70,17 +69,39 @@ struct PatternRun {
     std::uint64_t until = 0;    // the last tick of a duration or timeout; of FADE: the last one that counted
     std::string event = {};     // that it waits for
     std::uint64_t fired_before = 0;
+    bool recounts = false;  // a scene has passed, whose events don't count
     double fade = 0;
 };
 
-struct Sprite {
+struct alignas(64) Sprite {
+    // What each step needs stands together, in the order of its use.
+    GridPlace in_grid;
     SpriteId id = 0;
-    SpriteState state;  // its own values; the velocity is the last step's
+    bool awake = false;
+    bool runs = false;     // a command of its behaviours still does something
+    bool looks = false;    // one of them changes its look
+    bool ends = false;     // a behaviour has a last tick
+    bool handles = false;  // a behaviour has a collision handler
+    bool exact = false;    // VELOCITY: the next step moves it by the momentum alone
+    bool pulled = false;   // a constraint moved something in the last step
+    bool look_changed = false, unsent = false, appears = false;
+    std::size_t awake_at = 0;  // its place among those
+    Sprite* parent = nullptr;
+    CollisionBox box;
+    std::vector<RunningCommand> commands;  // of all its behaviours, in the order attached
+    Vector momentum;
+    Vector swing;   // how far BOSCILLATE and BSHAKE hold it from its place
+    Vector impact;  // in this step: the velocity before anything held it
+    Place from;     // in the world: where it stood when the step began, or was placed
+    Place frame_size{32, 32};
+    struct Told {
+        float x = 0, y = 0, angle = 0, elevation = 0;
+        bool operator==(const Told&) const = default;
+    } told;  // what players know
     std::unique_ptr<Cover> cover;
 
-    Vector momentum;
-    bool exact = false;  // VELOCITY: the next step moves it by the momentum alone
-    Vector swing;        // how far BOSCILLATE and BSHAKE hold it from its place
+    SpriteState state;  // its own values; the velocity is the last step's
+
     std::vector<Attachment> attachments;
     struct Swing {
         std::string behavior;
@@ -89,33 +110,14 @@ struct Sprite {
     };
     std::vector<Swing> swings;  // how far PERSISTENT ones had come when they were taken off
     std::shared_ptr<PatternRun> pattern;
-
-    Sprite* parent = nullptr;
     std::vector<Sprite*> children;
-
-    // In a step.
-    Place from;     // in the world: where it stood when the step began, or was placed
-    Vector impact;  // the velocity before anything held it
     std::vector<Hold> holds;
     Support support;
     std::vector<Contact> contacts;
-
-    // What players know.
-    Place told;
-    double told_angle = 0, told_elevation = 0;
     std::shared_ptr<const GfxCommand::SetSpriteShader> told_shader;
-    bool look_changed = false, unsent = false, appears = false;
 
-    // Bookkeeping.
-    Place frame_size{32, 32};  // of what it shows
-    bool runs = false;         // a command of its behaviours still does something
-    bool pulled = false;       // a constraint moved something in the last step
-    bool handles = false;      // a behaviour has a collision handler
-    bool touched = false;      // a statement changed it since the last step
-    bool awake = false;
-    std::size_t awake_at = 0;  // its place among those
-    std::uint64_t seen = 0;
-    CellRange cells;
+    std::span<RunningCommand> commands_of(const Attachment& attachment);
+    bool done(const Attachment& attachment);
 
     const std::string& image() const { return cover && cover->image ? *cover->image : state.image; }
     std::optional<std::uint32_t> frame() const { return cover && cover->frame ? cover->frame : state.frame; }
@@ -126,7 +128,9 @@ struct Sprite {
 
 struct Shape {
     std::vector<Place> points;
-    std::vector<Sprite> runners;  // one for each point while a behaviour moves it
+    std::string behavior;         // that moves it, as attached
+    std::vector<Sprite> runners;  // one for each point meanwhile, without picture, links or collisions
+    std::size_t polygons = 0;     // that are bound to it
 };
 
 struct ProgramData {
@@ -157,6 +161,17 @@ private:
     std::size_t taken_count = 0;
 };
 
+// ---- places: places.cpp ----
+
+using Transform = SpriteWorld::Transform;
+Transform transform(const Sprite& sprite);
+/// A place in the world as the sprite's own: the offset from its parent.
+Place to_own(const Sprite& sprite, Place in_world);
+Place turned(Place by, double degrees);
+/// The collision box when the anchor stands at a place in the world.
+CollisionBox box_at(const Sprite& sprite, Place at);
+Sprite::Told as_told(const Sprite& sprite, const Transform& at);
+
 struct SpriteWorld::World {
     std::uint64_t tick = 0;
     unsigned rate = 60;
@@ -165,7 +180,12 @@ struct SpriteWorld::World {
     std::unordered_map<SpriteId, ProgramSlot> reserved;
     TakenNumbers own_numbers{0, first_particle}, particle_numbers{first_particle, first_local};
     TakenNumbers* band(SpriteId id);
-    std::vector<Sprite*> awake;  // a removed one leaves a gap
+    struct Awake {
+        SpriteId id;
+        bool glides;     // it only moves by itself, which one look at it settles; any change from outside ends that
+        Sprite* sprite;  // none: it was removed
+    };
+    std::vector<Awake> awake;
     bool awake_sorted = true;
     Grid<Sprite> grid;
     std::unordered_set<Sprite*> handlers;  // the sprites that have collision handlers
@@ -194,8 +214,7 @@ struct SpriteWorld::World {
     ProgramData& data(ProgramSlot program);
     Sprite& create(ProgramSlot program, SpriteId id);
     void remove(Sprite& sprite);
-    /// It takes part in the next step, with all that hangs on it.
-    void wake(Sprite& sprite);
+    /// Something changed it: it takes part in the next step, with all that hangs on it.
     void touch(Sprite& sprite);
     /// After anything that moves its box.
     void place_in_grid(Sprite& sprite);
@@ -205,7 +224,7 @@ struct SpriteWorld::World {
     /// After a new record was filled in.
     void set_up(Sprite& sprite);
     /// Players have heard where it is and how it is turned.
-    void told(Sprite& sprite);
+    void told(Sprite& sprite) { sprite.told = as_told(sprite, transform(sprite)); }
 
     // ---- images: images.cpp ----
     const ImageInfo* image(std::string_view name);
@@ -218,11 +237,10 @@ struct SpriteWorld::World {
     FrameData frame_data(const std::string& image, const BehaviorCmd::Animate& animate) const;
 
     // ---- steps: step.cpp ----
-    void begin_step(StepResult& result);
-    void finish_step(StepResult& result);
+    class Step;
     /// All that it passes in this step belongs to its place in the grid.
     void place_swept(Sprite& sprite);
-    bool busy(const Sprite& sprite) const;
+    void place_swept(Sprite& sprite, Place now);  // its box is known
 
     // ---- boundaries.cpp ----
     template <class Gone>
@@ -239,6 +257,7 @@ struct SpriteWorld::World {
         }
         if (some) boundaries_changed();
     }
+    void add_boundary(ProgramSlot program, Boundary boundary);
     /// Whatever they may have held or met looks again.
     void boundaries_changed();
 
@@ -259,7 +278,13 @@ struct SpriteWorld::World {
     void take_back_swing(Sprite& sprite);
     void note_commands(Sprite& sprite);
 
+    // ---- shapes.cpp ----
+    std::vector<Shape*> moving_shapes;
+    void move_shapes();
+    void stop_shape(Shape& shape);
+
     // ---- patterns: patterns.cpp ----
+    PatternPointer pattern(ProgramSlot program, std::string_view key);
     void start_run(Sprite& sprite, PatternPointer pattern, BehaviorParams params);
     bool end_run(Sprite& sprite);
 
@@ -290,18 +315,11 @@ Audience audience_of(const Sprite& sprite);
 /// How far a sprite has come in this step.
 Place movement(const Sprite& sprite);
 
+std::vector<RunningCommand> start_commands(const SpriteWorld::World& world, const BehaviorDefinition& behavior,
+                                           const BehaviorParams& given);
+std::string bound_text(const TextValue& text, const BehaviorParams& params);
+
 const ImageInfo::Boxes* find_slice(const ImageInfo& image, std::string_view name);
 std::array<double, 6> rotation_basis(double x, double y, double z);
-
-// ---- places: places.cpp ----
-
-using Transform = SpriteWorld::Transform;
-Transform transform(const Sprite& sprite);
-/// A place in the world as the sprite's own: the offset from its parent.
-Place to_own(const Sprite& sprite, Place in_world);
-Place turned(Place by, double degrees);
-/// The collision box when the anchor stands at a place in the world.
-CollisionBox box_at(const Sprite& sprite, Place at);
-CollisionBox box_of(const Sprite& sprite);
 
 }  // namespace vorex

@@ -1,0 +1,72 @@
+// How long one tick of the sprite world takes.
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <random>
+
+#include "vorexcore/world/sprite_world.h"
+
+using namespace vorex;
+
+namespace {
+
+VariantValue number(double value) { return VariantValue::Fixed{value}; }
+
+/// Moving sprites in a big room, one in ten of them solid, with walls to bounce off and a collision handler.
+/// The room grows with them, so that each has as many neighbours.
+void fill(SpriteWorld& world, SpriteId sprites) {
+    std::mt19937 random(1);
+    const double side = 60 * std::sqrt(double(sprites));
+    const auto anywhere = [&] { return double(random() % std::uint32_t(side - 40)); };
+    const auto speed = [&] { return double(random() % 9) - 4.5; };
+    std::vector<Boundary> boundaries{{.tag = "room", .x2 = side, .y2 = side, .solid = true, .enclosure = true}};
+    for (SpriteId i = 0; i < sprites / 50; ++i) {
+        const double x = anywhere(), y = anywhere();
+        boundaries.push_back({.tag = "wall", .x1 = x, .y1 = y, .x2 = x + 100, .y2 = y + 20, .solid = true});
+    }
+    world.add_boundaries(0, std::move(boundaries));
+    for (SpriteId id = 0; id < sprites; ++id) {
+        const bool collider = id % 10 == 0;
+        world.enable_sprite(0, id, {.x = anywhere(), .y = anywhere(), .room = ""});
+        std::vector<BehaviorCmd> commands{BehaviorCmd::BVelocity{number(speed()), number(speed()), {}}};
+        if (collider) {
+            world.change_sprite(0, id, [](SpriteState& sprite) {
+                sprite.tag = "ball";
+                sprite.solidity = Solidity::SOLID;
+                sprite.solid_tags = {"ball"};
+            });
+            commands.push_back(BehaviorCmd::BBounce{number(1), number(1), {}});
+            commands.push_back(BehaviorCmd::Collision{CollisionPhase::On, "HIT"});
+        }
+        world.define_behavior(0, "move", {}, std::move(commands), {});
+        world.add_behavior(0, id, "move", {});
+    }
+}
+
+void moving(benchmark::State& state) {
+    SpriteWorld world;
+    fill(world, SpriteId(state.range(0)));
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(world.step());
+        world.take_records(0);
+    }
+    state.counters["ns/sprite"] = benchmark::Counter(
+        double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(moving)->RangeMultiplier(2)->Range(2500, 40000)->Unit(benchmark::kMillisecond);
+
+void idle(benchmark::State& state) {
+    SpriteWorld world;
+    fill(world, 10'000);
+    for (SpriteId id = 0; id < 10'000; ++id) {
+        world.clear_behaviors(0, id);
+        world.change_sprite(0, id, [](SpriteState& sprite) { sprite.solid_tags.clear(); });
+    }
+    world.step();
+    for (auto _ : state) benchmark::DoNotOptimize(world.step());
+}
+BENCHMARK(idle);
+
+}  // namespace
+
+BENCHMARK_MAIN();

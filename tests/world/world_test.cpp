@@ -1,0 +1,299 @@
+#include "tests/world/game.h"
+
+namespace vorex {
+namespace {
+
+class World : public Game {
+protected:
+    /// The entries of a step that a player gets, as "number x,y", with "*" for a whole look and "+" for a new sprite.
+    static std::vector<std::string> heard(const StepResult& step, ProgramSlot player, std::string_view room) {
+        std::vector<std::string> all;
+        for (const auto& update : step.updates) {
+            if (!step.audiences[update.audience].reaches(player, room)) continue;
+            const GfxSpriteUpdate entry = step.entry(update);
+            EXPECT_TRUE(*entry.interpolate);
+            all.push_back(std::to_string(entry.id) + " " + std::to_string(int(entry.x)) + "," +
+                          std::to_string(int(entry.y)) + (entry.texture ? "*" : "") + (update.appears ? "+" : ""));
+        }
+        return all;
+    }
+};
+
+TEST_F(World, NobodyChangesAnothersSprites) {
+    sprite(5, 0, 0, "", 1);
+    EXPECT_TRUE(world.may_change(1, 5));
+    for (const ProgramSlot other : {0, 2}) {
+        EXPECT_FALSE(world.may_change(other, 5));
+        EXPECT_EQ(world.enable_sprite(other, 5, {}), SpriteWorld::Enabled::REFUSED);
+        EXPECT_FALSE(world.move_sprite(other, 5, 1, 1));
+        EXPECT_FALSE(world.change_sprite(other, 5, [](SpriteState& state) { state.alpha = 0; }));
+        EXPECT_FALSE(world.set_room(other, 5, true, "red"));
+        EXPECT_FALSE(world.set_parent(other, 5, {}, false));
+        EXPECT_FALSE(world.reset_sprite(other, 5));
+        EXPECT_FALSE(world.disable_sprite(other, 5));
+        world.define_behavior(other, "go", {}, {velocity(1, 0)}, {});
+        EXPECT_EQ(world.add_behavior(other, 5, "go", {})->why, BehaviorRefusal::NOT_YOURS);
+        world.pattern_define(other, "p", {}, {}, false);
+        EXPECT_FALSE(world.set_pattern(other, 5, "p", {}));
+        EXPECT_EQ(world.load_rig(other, 5, {})->why, RigRefusal::NOT_YOURS);
+    }
+    steps(2);
+    EXPECT_EQ(place(5), std::pair(0., 0.));
+    EXPECT_EQ(state(5).alpha, 1);
+
+    // Nor by bending what its own sprite hangs on.
+    sprite(6, 10, 0);
+    world.set_parent(0, 6, 5, true);
+    world.set_ik(0, 6, {0, 100}, {});
+    steps(1);
+    EXPECT_EQ(state(5).rotation, 0);
+}
+
+TEST_F(World, NumbersAreGivenOutOnce) {
+    sprite(0);
+    EXPECT_EQ(world.next_free_sprite(), 1u);
+    EXPECT_EQ(world.reserve_free_slot(1), 1u);
+    EXPECT_EQ(world.reserve_free_slot(0), 2u);
+    EXPECT_FALSE(world.may_change(0, 1));
+    EXPECT_FALSE(world.is_enabled(1));
+    EXPECT_EQ(world.enable_sprite(0, 1, {}), SpriteWorld::Enabled::REFUSED);
+    EXPECT_EQ(world.enable_sprite(1, 1, {}), SpriteWorld::Enabled::CREATED);
+    EXPECT_EQ(world.enable_sprite(1, 1, {}), SpriteWorld::Enabled::WAS_THERE);
+    EXPECT_TRUE(world.disable_sprite(1, 1));
+    EXPECT_TRUE(world.may_change(0, 1));
+    while (world.reserve_free_slot(3)) {}
+    EXPECT_EQ(world.next_free_sprite(), std::nullopt);
+    world.disable_sprite(3, 77);
+    EXPECT_EQ(world.next_free_sprite(), 77u);
+    world.remove_program(3);
+    EXPECT_EQ(world.next_free_sprite(), 77u);
+}
+
+TEST_F(World, ParticlesLiveAsLongAsTheyWereGiven) {
+    const auto id = world.spawn_particle(1, {.ticks_to_live = 3});
+    ASSERT_EQ(id, 100'000u);
+    behave(*id, {velocity(1, 0)}, "drift", 1);
+    EXPECT_THAT(xs(*id, 3), ElementsAre(1, 2, 3));
+    const StepResult last = world.step();
+    ASSERT_EQ(last.removed.size(), 1u);
+    EXPECT_EQ(last.removed[0].id, *id);
+    EXPECT_EQ(last.audiences[last.removed[0].audience].owner, 1);
+    EXPECT_FALSE(world.is_enabled(*id));
+
+    for (int i = 0; i < 100'000; ++i) ASSERT_TRUE(world.spawn_particle(0, {.ticks_to_live = 1}));
+    EXPECT_EQ(world.spawn_particle(0, {.ticks_to_live = 1}), std::nullopt);
+    EXPECT_EQ(world.particle_count(), 100'000u);
+    steps(2);
+    EXPECT_EQ(world.particle_count(), 0u);
+}
+
+TEST_F(World, EachPlayerHearsOfWhatTheySee) {
+    sprite(5);
+    behave(5, {velocity(2, 0)});
+    EXPECT_THAT(world.step().updates, IsEmpty());  // the host has no screen
+    world.set_room(0, 5, true, "red");
+    StepResult step = world.step();
+    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 4,0*+"));
+    EXPECT_THAT(heard(step, 2, "blue"), IsEmpty());
+    step = world.step();
+    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 6,0"));
+
+    world.move_sprite(0, 5, 50, 0);
+    world.mark_unsent(5);
+    set(5, [](SpriteState& state) { state.tag = "blue"; });
+    step = world.step();
+    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 52,0*"));
+    EXPECT_THAT(heard(step, 2, "blue"), IsEmpty());
+
+    world.set_room(0, 5, false, {});
+    EXPECT_THAT(world.step().updates, IsEmpty());
+    EXPECT_EQ(state(5).room, "red");
+    world.set_room(0, 5, true, {});
+    EXPECT_THAT(heard(world.step(), 2, "blue"), ElementsAre("5 56,0*+"));
+
+    sprite(3, 0, 0, "", 2);
+    behave(3, {velocity(0, 1)}, "moves", 2);
+    step = world.step();
+    EXPECT_THAT(heard(step, 2, "blue"), ElementsAre("3 0,1", "5 58,0"));
+    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 58,0"));
+}
+
+TEST_F(World, AStillWorldSaysNothingAndChildrenFollowAStatement) {
+    sprite(1, 0, 0, "", 1);
+    sprite(2, 10, 0, "", 1);
+    world.set_parent(1, 2, 1, false);
+    EXPECT_THAT(world.step().updates, IsEmpty());
+    world.move_sprite(1, 1, 5, 5);  // its own command tells of sprite 1
+    EXPECT_THAT(heard(world.step(), 1, ""), ElementsAre("2 15,5"));
+    EXPECT_THAT(world.step().updates, IsEmpty());
+}
+
+TEST_F(World, AProgramThatLeavesTakesItsThingsAlong) {
+    sprite(1, 0, 0, "", 1);
+    sprite(2, 0, 0, "", 2);
+    sprite(3, 8, 0, "", 2);
+    world.set_parent(2, 3, 1, false);
+    world.add_boundaries(1, {wall("wall", 0, 0, 10, 10)});
+    world.define_behavior(1, "go", {}, {velocity(1, 0)}, {});
+    const auto gone = world.remove_program(1);
+    EXPECT_THAT(gone, ElementsAre(std::pair(SpriteId(1), Audience{1, false, ""})));
+    EXPECT_THAT(world.sprites(), ElementsAre(2, 3));
+    EXPECT_EQ(place(3), std::pair(8., 0.));
+    EXPECT_FALSE(world.behavior_definition(1, "go"));
+}
+
+TEST_F(World, DefinitionsAreCheckedWhole) {
+    const Cmd::Animate run{.image = text("A"), .framerate = n(1)};
+    const std::string one[] = {"one"}, unknown[] = {"one", "none"};
+    ASSERT_FALSE(world.define_behavior(0, "One", {}, {run}, {{"size", ParamValue::Number{1}}}));
+    EXPECT_EQ(world.define_behavior(0, "two", unknown, {}, {})->name, "none");
+    EXPECT_EQ(world.define_behavior(0, "two", one, {run}, {})->count, 2u);
+    EXPECT_EQ(world.define_behavior(0, "two", {}, {Cmd::BOrbit{.decay = n(1)}}, {})->why,
+              BehaviorRefusal::DECAY_WITHOUT_SPEED);
+    EXPECT_THAT(world.behavior_names(0), ElementsAre("ONE"));
+    ASSERT_FALSE(world.define_behavior(0, "two", one, {velocity(1, 0)}, {}));
+    EXPECT_THAT(world.behavior_names(1), IsEmpty());  // another program's
+
+    sprite(1);
+    ASSERT_FALSE(world.add_behavior(0, 1, "one", {}));
+    ASSERT_FALSE(world.add_behavior(0, 1, "ONE", {}));
+    EXPECT_EQ(world.add_behavior(0, 1, "two", {})->name, "ONE");
+    const auto kind = world.add_behavior(0, 1, "one", {{"size", ParamValue::Text{"big"}}});
+    EXPECT_EQ(std::pair(kind->expected, kind->given),
+              std::pair(std::string_view("NUMBER"), std::string_view("STRING")));
+    EXPECT_EQ(world.add_behavior(0, 1, "three", {})->why, BehaviorRefusal::NOT_DEFINED);
+}
+
+TEST_F(World, ParametersCountWhereverTheyStand) {
+    const BehaviorParams defaults{{"angle", ParamValue::Number{0}}};
+    const Cmd::BOrbit orbit{.center = CoordValue::Components{n(0), n(0), {}},
+                            .distance = n(10),
+                            .start_angle = parameter("angle", 0),
+                            .speed = n(0),
+                            .clockwise = true};
+    ASSERT_FALSE(world.define_behavior(0, "ring", {}, {orbit}, defaults));
+    sprite(1);
+    ASSERT_FALSE(world.add_behavior(0, 1, "ring", {{"angle", ParamValue::Number{90}}}));
+    steps(1);
+    EXPECT_EQ(place(1), std::pair(0., 10.));
+}
+
+TEST_F(World, AWholeNumberIsDrawnAgainWhileItIsNothing) {
+    const std::pair<VariantValue, std::vector<double>> cases[] = {
+        {VariantValue::VarianceInt{0, -1, 1, true}, {-1, 1}},
+        {VariantValue::VarianceInt{2.9, 1, 0, false}, {2, 3}},
+        {VariantValue::VarianceInt{0, 0, 0, true}, {1}},
+        {VariantValue::VarianceInt{-4, 4, 4, true}, {1}},
+    };
+    sprite(1);
+    for (const auto& [value, possible] : cases)
+        for (int i = 0; i < 20; ++i) {
+            world.move_sprite(0, 1, 0, 0);
+            behave(1, {Cmd::BMove{value, n(0), {}}});
+            steps(1);
+            EXPECT_THAT(possible, testing::Contains(place(1).first));
+        }
+}
+
+TEST_F(World, ASceneGivesBackWhatItFound) {
+    sprite(1, 10, 0);
+    sprite(2, 20, 0);
+    world.set_parent(0, 2, 1, true);
+    behave(1, {velocity(1, 0)}, "go");
+    world.add_boundaries(0, {wall("wall", 500, -99, 510, 99)});
+    world.insert_mutation(0, "shape", {{1, 1}});
+    world.pattern_define(0, "p", {}, {{PatternRunStep::Behavior{"go", 10.}}}, false);
+    world.set_pattern(0, 1, "p", {});
+    Listener program;
+    for (int i = 0; i < 3; ++i) world.step(), world.take_turn(0, program);
+    sprite(7, 0, 0, "", 1);
+    const auto before = world.begin_scene(0);
+    const auto place_before = place(2);
+
+    world.disable_sprite(0, 1);
+    world.clear_boundaries(0);
+    world.move_sprite(0, 2, -5, -5);
+    world.release_mutation(0, "shape");
+    sprite(3);
+    steps(100);
+    world.move_sprite(1, 7, 1, 1);
+    const auto end = world.end_scene(0, *before);
+
+    EXPECT_THAT(end.removed, ElementsAre(std::pair(SpriteId(3), Audience{})));
+    EXPECT_THAT(end.restored, ElementsAre(1, 2));
+    EXPECT_EQ(place(2), place_before);
+    EXPECT_EQ(state(2).parent, 1u);
+    EXPECT_EQ(place(7), std::pair(1., 1.));  // another program's
+    EXPECT_EQ(world.mutation_points(0, "shape")->size(), 1u);
+    EXPECT_EQ(world.sprite_pattern(1), "p");
+    // The pattern's behaviour has eight of its ten ticks left.
+    const double x = place(1).first;
+    for (int i = 0; i < 20; ++i) world.step(), world.take_turn(0, program);
+    EXPECT_EQ(place(1).first, x + 8);
+    solid(1);
+    world.move_sprite(0, 1, 480, 0);
+    EXPECT_THAT(xs(1, 1), ElementsAre(468));
+}
+
+TEST_F(World, ARigComesBackOntoAnotherSprite) {
+    sprite(1, 100, 100, "body");
+    sprite(3, 110, 100, "arm");
+    sprite(2, 120, 100, "leg");
+    world.set_parent(0, 3, 1, true);
+    world.set_parent(0, 2, 1, false);
+    world.set_pin(0, 3, {0, 0}, PinConstraint{0});
+    behave(3, {velocity(0, 0)}, "wave");
+    world.define_behavior(0, "walk", {}, {velocity(1, 0)}, {});
+    world.pattern_define(0, "march", {}, {{PatternRunStep::Behavior{"walk", 5.}}}, true);
+    world.set_pattern(0, 1, "march", {});
+
+    const RigFile file = std::get<RigFile>(world.save_rig(1));
+    EXPECT_EQ(file.version, 1u);
+    EXPECT_TRUE(file.behaviors.contains("WALK") && file.behaviors.contains("WAVE") && file.patterns.contains("march"));
+    ASSERT_TRUE(file.root);
+    ASSERT_EQ(file.root->children.size(), 2u);
+    EXPECT_EQ(file.root->children[0].tag, "leg");
+
+    const auto no_definitions = world.load_rig(4, 50, *file.root);
+    ASSERT_TRUE(no_definitions);
+    EXPECT_FALSE(world.is_enabled(50));
+    ASSERT_FALSE(world.load_behaviors(4, file.behaviors));
+    for (const auto& [name, pattern] : file.patterns)
+        world.pattern_define(4, name, {}, run_steps(pattern.steps, [](auto&) { return nullptr; }), pattern.is_loop);
+    ASSERT_FALSE(world.load_rig(4, 50, *file.root));
+    EXPECT_EQ(place(50), std::pair(0., 0.));
+    EXPECT_EQ(world.sprite_pattern(50), "march");
+    const auto arms = world.sprites_with_tag("arm");
+    ASSERT_EQ(arms.size(), 2u);
+    const SpriteId arm = arms[0] == 3 ? arms[1] : arms[0];
+    EXPECT_EQ(place(arm), std::pair(10., 0.));
+    EXPECT_EQ(state(arm).owner, 4);
+    EXPECT_THAT(world.sprite_behaviors(arm), ElementsAre("WAVE"));
+    EXPECT_EQ(state(arm).pin->target, (Place{10, 0}));
+    const StepResult step = world.step();
+    EXPECT_THAT(heard(step, 4, ""), testing::SizeIs(3));
+}
+
+TEST_F(World, ShapesMovePointByPoint) {
+    world.insert_mutation(0, "rock", {{0, 0}, {10, 0}, {10, 10}});
+    world.define_behavior(0, "drift", {}, {Cmd::BVelocity{VariantValue::Variance{2, 0, 1}, n(1), {}}}, {});
+    ASSERT_FALSE(world.add_mutation_behavior(0, "rock", "drift", {}));
+    EXPECT_EQ(world.mutation_behavior_name(0, "rock"), "drift");
+    steps(2);
+    const auto points = world.mutation_points(0, "rock").value();
+    EXPECT_EQ(points[1].y, 2);
+    EXPECT_EQ(points[2].y, 12);
+    EXPECT_NE(points[1].x, points[2].x);  // each has drawn its own number
+    EXPECT_FALSE(world.set_mutation_points(0, "rock", {{1, 1}}));
+    EXPECT_TRUE(world.set_mutation_points(0, "rock", {{1, 1}, {2, 2}, {3, 3}}));
+    steps(1);
+    EXPECT_EQ(world.mutation_points(0, "rock")->at(2), (Place{3, 3}));
+    EXPECT_TRUE(world.set_mutation_points(0, "rock", {{1, 1}}));
+    const std::string made = world.new_mutation(0, {{5, 5}});
+    EXPECT_TRUE(is_engine_shape_name(made));
+    world.release_mutation(0, made);
+    EXPECT_FALSE(world.mutation_points(0, made));
+}
+
+}  // namespace
+}  // namespace vorex

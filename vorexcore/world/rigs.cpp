@@ -1,0 +1,195 @@
+// Sprites with all that hangs on them, and definitions, as files hold them.
+#include "vorexcore/value/letters.h"
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+namespace {
+
+constexpr int deepest_rig = 50;  // what lies deeper would be refused when the file is read
+
+struct RigWriter {
+    SpriteWorld::World& world;
+    RigFile file{.version = 1};
+    std::string error;
+
+    RigNode node(const Sprite& sprite, int depth) {
+        const SpriteState& state = sprite.state;
+        RigNode node{
+            .image = state.image, .offset = {state.x - sprite.swing.x, state.y - sprite.swing.y}, .rigid = state.rigid};
+        node.frame = state.frame;
+        node.bbox = state.bbox;
+        node.scale = {state.scale_x, state.scale_y};
+        node.flip = {state.flip_x, state.flip_y};
+        node.visible = state.visible;
+        node.solid = state.solidity == Solidity::SOLID;
+        node.tag = state.tag;
+        node.alpha = state.alpha;
+        node.rotation = state.rotation;
+        node.origin = {state.origin_x, state.origin_y};
+        node.rotate_origin = {state.rotate_origin.x, state.rotate_origin.y};
+        node.elevation = state.elevation - sprite.swing.z;
+        node.layer = state.layer;
+        if (state.ik) node.ik = state.ik->settings;
+        if (state.pin) node.pin = state.pin->settings;
+        if (state.limit) node.limit = state.limit->limit;
+        for (const Attachment& attachment : sprite.attachments) {
+            if (sprite.pattern && sprite.pattern->behavior == attachment.key()) continue;  // the pattern brings it back
+            node.behaviors.push_back(attachment.key());
+            add(*attachment.definition);
+        }
+        if (sprite.pattern) {
+            node.pattern = sprite.pattern->pattern->name;
+            add(*sprite.pattern->pattern, state.owner);
+        }
+        if (!sprite.children.empty() && depth == deepest_rig) {
+            error = "its sprites hang on each other more than " + std::to_string(deepest_rig) + " deep";
+            return node;
+        }
+        std::vector<const Sprite*> children(sprite.children.begin(), sprite.children.end());
+        std::ranges::sort(children, {}, &Sprite::id);
+        for (const Sprite* child : children) node.children.push_back(this->node(*child, depth + 1));
+        return node;
+    }
+
+    void add(const BehaviorDefinition& behavior) {
+        file.behaviors[behavior.name] = {behavior.commands, behavior.defaults};
+    }
+    /// With what its steps name, so that it also runs where it is loaded.
+    void add(const PatternDefinition& pattern, ProgramSlot program) {
+        if (file.patterns.contains(pattern.name)) return;
+        auto saved = saved_pattern(pattern);
+        if (!saved) {
+            error = "pattern \"" + pattern.name + "\" has a step written in another language";
+            return;
+        }
+        file.patterns[pattern.name] = std::move(*saved);
+        for (const PatternRunStep& step : pattern.steps) {
+            if (auto* behavior = std::get_if<PatternRunStep::Behavior>(&step.step)) {
+                if (auto* name = std::get_if<std::string>(&behavior->name))
+                    if (const auto definition = world.behavior(program, upper_case(*name))) add(*definition);
+            } else if (auto* command = std::get_if<PatternRunStep::Command>(&step.step);
+                       command && command->kind == PatternRunStep::Command::GOTO_PATTERN) {
+                if (auto* name = std::get_if<std::string>(&command->text))
+                    if (const auto definition = world.pattern(program, upper_case(*name))) add(*definition, program);
+            }
+        }
+    }
+};
+
+struct RigReader {
+    SpriteWorld::World& world;
+    ProgramSlot program;
+
+    static std::size_t count(const RigNode& node) {
+        std::size_t sprites = 1;
+        for (const RigNode& child : node.children) sprites += count(child);
+        return sprites;
+    }
+    std::optional<RigRefusal> refusal(const RigNode& node, const Sprite* sprite) const {
+        bool animated = false;
+        for (const std::string& name : node.behaviors) {
+            const BehaviorPointer behavior = world.behavior(program, upper_case(name));
+            if (auto refusal = world.refusal(sprite, behavior.get(), {}))
+                return RigRefusal{RigRefusal::BEHAVIOR, name, refusal};
+            const bool animates = behavior->animates();
+            if (animates && animated)
+                return RigRefusal{RigRefusal::BEHAVIOR, name,
+                                  BehaviorRefusal{.why = BehaviorRefusal::ALREADY_ANIMATED}};
+            animated = animated || animates;
+        }
+        if (node.pattern && !world.pattern(program, upper_case(*node.pattern)))
+            return RigRefusal{RigRefusal::UNKNOWN_PATTERN, *node.pattern, {}};
+        for (const RigNode& child : node.children)
+            if (auto below = refusal(child, nullptr)) return below;
+        return {};
+    }
+
+    void put_on(Sprite& sprite, const RigNode& node) {
+        SpriteState& state = sprite.state;
+        state.image = node.image;
+        state.frame = node.frame;
+        state.bbox = node.bbox;
+        state.scale_x = node.scale[0], state.scale_y = node.scale[1];
+        state.flip_x = node.flip[0], state.flip_y = node.flip[1];
+        state.visible = node.visible;
+        state.solidity = node.solid ? Solidity::SOLID : Solidity::PLAIN;
+        state.tag = node.tag;
+        state.alpha = node.alpha;
+        state.rotation = node.rotation;
+        state.origin_x = node.origin[0], state.origin_y = node.origin[1];
+        state.rotate_origin = {node.rotate_origin[0], node.rotate_origin[1]};
+        state.elevation = node.elevation;
+        state.layer = node.layer;
+        const Transform at = transform(sprite);
+        state.ik.reset(), state.pin.reset(), state.limit.reset();
+        if (node.ik) state.ik = SpriteIk{{at.x, at.y}, *node.ik};
+        if (node.pin) state.pin = SpritePin{{at.x, at.y}, *node.pin};
+        if (node.limit) state.limit = SpriteLimit{*node.limit, {state.x, state.y}};
+        world.set_up(sprite);
+        sprite.unsent = true;
+        for (const std::string& name : node.behaviors)
+            world.attach(sprite, name, world.behavior(program, upper_case(name)), {});
+        if (node.pattern) world.start_run(sprite, world.pattern(program, upper_case(*node.pattern)), {});
+
+        for (const RigNode& below : node.children) {
+            Sprite& child = world.create(program, *world.own_numbers.next());
+            child.appears = true;
+            child.state.synced = state.synced;
+            child.state.room = state.room;
+            child.state.x = below.offset[0];
+            child.state.y = below.offset[1];
+            child.state.rigid = below.rigid;
+            child.state.parent = sprite.id;
+            child.parent = &sprite;
+            sprite.children.push_back(&child);
+            put_on(child, below);
+        }
+    }
+};
+
+}  // namespace
+
+std::variant<RigFile, std::string> SpriteWorld::save_rig(SpriteId id) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    if (!sprite) return "the sprite is gone";
+    RigWriter writer{*world};
+    writer.file.root = writer.node(*sprite, 0);
+    if (!writer.error.empty()) return writer.error;
+    return std::move(writer.file);
+}
+
+std::optional<RigRefusal> SpriteWorld::load_rig(ProgramSlot program, SpriteId id, const RigNode& root) {
+    const std::scoped_lock held(lock);
+    if (!world->may_change(program, id)) return RigRefusal{RigRefusal::NOT_YOURS, {}, {}};
+    Sprite* sprite = world->find(id);
+    RigReader reader{*world, program};
+    if (auto refusal = reader.refusal(root, sprite)) return refusal;
+    const bool takes_own_number = !sprite && world->own_numbers.covers(id) && !world->reserved.contains(id);
+    if (first_particle - world->own_numbers.count() < RigReader::count(root) - 1 + takes_own_number)
+        return RigRefusal{RigRefusal::NO_NUMBERS, {}, {}};
+    if (!sprite) {
+        sprite = &world->create(program, id);
+        sprite->appears = true;
+    }
+    reader.put_on(*sprite, root);
+    return {};
+}
+
+std::optional<RigRefusal> SpriteWorld::load_behaviors(ProgramSlot program,
+                                                      const std::map<std::string, SavedBehavior>& behaviors) {
+    std::vector<BehaviorPointer> read;
+    for (const auto& [name, saved] : behaviors) {
+        BehaviorDefinition behavior{upper_case(name), saved.commands, saved.param_defaults};
+        if (auto refusal = behavior.fault()) return RigRefusal{RigRefusal::BEHAVIOR, name, refusal};
+        read.push_back(std::make_shared<const BehaviorDefinition>(std::move(behavior)));
+    }
+    const std::scoped_lock held(lock);
+    for (BehaviorPointer& behavior : read) {
+        std::string key = behavior->name;
+        world->data(program).behaviors.insert_or_assign(std::move(key), std::move(behavior));
+    }
+    return {};
+}
+
+}  // namespace vorex

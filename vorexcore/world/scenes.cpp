@@ -1,0 +1,141 @@
+// BEGIN SCENE and END SCENE: a program's part of the world is set aside and comes back.
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+/// What of a sprite belongs to the game; the rest is worked out anew.
+struct SavedSprite {
+    SpriteId id = 0;
+    SpriteState state;
+    std::vector<RunningCommand> commands;
+    std::vector<Attachment> attachments;
+    std::vector<Sprite::Swing> swings;
+    std::vector<Contact> contacts;
+    Support support;
+    Vector momentum, swing;
+    bool exact = false;
+    std::optional<PatternRun> run;
+    Transform at;
+};
+
+struct SceneSnapshot {
+    std::uint64_t tick;
+    std::vector<SavedSprite> sprites;
+    std::vector<Boundary> boundaries;
+    struct SavedShape {
+        std::string name, behavior;
+        std::vector<Place> points;
+        std::vector<SavedSprite> runners;
+    };
+    std::vector<SavedShape> shapes;
+};
+
+template <class To, class From>
+static void copy_game(To& to, const From& from) {
+    to.state = from.state;
+    to.commands = from.commands;
+    to.attachments = from.attachments;
+    to.swings = from.swings;
+    to.contacts = from.contacts;
+    to.support = from.support;
+    to.momentum = from.momentum;
+    to.swing = from.swing;
+    to.exact = from.exact;
+}
+
+std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot program) const {
+    const std::scoped_lock held(lock);
+    auto scene = std::make_shared<SceneSnapshot>();
+    scene->tick = world->tick;
+    for (const auto& [id, sprite] : world->sprites) {
+        if (sprite.state.owner != program) continue;
+        SavedSprite& saved = scene->sprites.emplace_back();
+        saved.id = id;
+        copy_game(saved, sprite);
+        if (sprite.pattern) saved.run = *sprite.pattern;
+        saved.at = transform(sprite);
+    }
+    for (const WorldBoundary& one : world->boundaries)
+        if (one.program == program) scene->boundaries.push_back(one.boundary);
+    for (const auto& [name, shape] : world->data(program).shapes) {
+        auto& saved = scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, {}});
+        for (const Sprite& runner : shape.runners) copy_game(saved.runners.emplace_back(), runner);
+    }
+    return scene;
+}
+
+SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before) {
+    SceneEnd end;
+    std::unordered_set<SpriteId> kept;
+    for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
+
+    const std::scoped_lock held(lock);
+    for (const SpriteId id : world->sorted_ids()) {
+        Sprite& sprite = *world->find(id);
+        if (sprite.state.owner != program) continue;
+        if (kept.contains(id)) {
+            world->end_run(sprite);
+        } else {
+            end.removed.emplace_back(id, audience_of(sprite));
+            world->remove(sprite);
+        }
+    }
+    const std::uint64_t passed = world->tick - before.tick;
+    for (const SavedSprite& saved : before.sprites) {
+        if (!world->may_change(program, saved.id)) continue;  // somebody else has taken the number meanwhile
+        Sprite* there = world->find(saved.id);
+        Sprite& sprite = there ? *there : world->create(program, saved.id);
+        if (sprite.parent) std::erase(sprite.parent->children, &sprite);
+        sprite.parent = nullptr;
+        copy_game(sprite, saved);
+        for (Attachment& attachment : sprite.attachments)
+            if (attachment.last_tick) *attachment.last_tick += passed;
+        if (saved.run) {
+            world->start_run(sprite, saved.run->pattern, {});
+            PatternRun& run = *sprite.pattern = *saved.run;
+            run.set_at += passed;
+            run.until += passed;
+            run.recounts = true;
+        }
+        world->note_commands(sprite);
+        end.restored.push_back(saved.id);
+    }
+    for (const SavedSprite& saved : before.sprites) {
+        Sprite* sprite = world->find_for(program, saved.id);
+        if (!sprite) continue;
+        Sprite* parent = saved.state.parent ? world->find(*saved.state.parent) : nullptr;
+        for (const Sprite* above = parent; above; above = above->parent)
+            if (above == sprite) parent = nullptr;  // somebody has hung the parent on it meanwhile
+        if (parent) {
+            sprite->parent = parent;
+            parent->children.push_back(sprite);
+        } else if (saved.state.parent) {
+            sprite->state.parent.reset();
+            sprite->state.rigid = false;
+            sprite->state.x = saved.at.x;
+            sprite->state.y = saved.at.y;
+            sprite->state.rotation = saved.at.angle;
+        }
+    }
+    std::ranges::sort(end.restored);
+    for (const SpriteId id : end.restored) world->set_up(*world->find(id));
+
+    world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
+    for (const Boundary& boundary : before.boundaries) world->add_boundary(program, boundary);
+    world->boundaries_changed();
+
+    auto& shapes = world->data(program).shapes;
+    for (auto& [name, shape] : shapes) world->stop_shape(shape);
+    shapes.clear();
+    for (const auto& saved : before.shapes) {
+        Shape& shape = shapes[saved.name];
+        shape.points = saved.points;
+        shape.behavior = saved.behavior;
+        shape.runners.resize(saved.runners.size());
+        for (std::size_t i = 0; i < saved.runners.size(); ++i) copy_game(shape.runners[i], saved.runners[i]);
+        if (!shape.runners.empty()) world->moving_shapes.push_back(&shape);
+    }
+    return end;
+}
+
+}  // namespace vorex

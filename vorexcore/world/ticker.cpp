@@ -1,0 +1,64 @@
+#include "vorexcore/world/ticker.h"
+
+#include <cstdio>
+#include <exception>
+
+namespace vorex {
+
+using Clock = std::chrono::steady_clock;
+
+bool tick_due(Clock::time_point& deadline, Clock::time_point now, std::chrono::nanoseconds period) {
+    if (now < deadline) return false;
+    if (now - deadline > 4 * period) deadline = now;
+    deadline += period;
+    return true;
+}
+
+WorldTicker::WorldTicker(SpriteWorld& world, std::function<void(StepResult)> send)
+    : world(world),
+      send(std::move(send)),
+      tick(world.tick()),
+      thread([this](const std::stop_token& stop) { run(stop); }) {}
+
+WorldTicker::~WorldTicker() = default;
+
+void WorldTicker::run(const std::stop_token& stop) {
+    for (Clock::time_point deadline = Clock::now(); !stop.stop_requested();) {
+        const std::chrono::nanoseconds period =
+            std::chrono::nanoseconds(std::chrono::seconds(1)) / world.behavior_rate();
+        if (!tick_due(deadline, Clock::now(), period)) {
+            channel_wait_until(deadline, stop);
+            continue;
+        }
+        try {
+            send(world.step());
+        } catch (const std::exception& fault) { std::fprintf(stderr, "[World] A tick failed: %s\n", fault.what()); }
+        {
+            const std::scoped_lock held(lock);
+            tick = world.tick();
+        }
+        stepped.notify_all();
+    }
+}
+
+bool WorldTicker::wait_after(std::uint64_t seen, const std::stop_token& stop) {
+    return channel_blocking([&] {
+        std::unique_lock held(lock);
+        return stepped.wait(held, stop, [&] { return tick > seen; });
+    });
+}
+
+ProgramTicker::ProgramTicker(WorldTicker& ticker, SpriteWorld& world, ProgramSlot program,
+                             std::unique_ptr<ProgramTurn> given)
+    : turn(std::move(given)), thread([&ticker, &world, program, turn = turn.get()](const std::stop_token& stop) {
+          for (std::uint64_t seen = world.tick(); !turn->stopped() && ticker.wait_after(seen, stop);) {
+              seen = world.tick();
+              try {
+                  world.take_turn(program, *turn);
+              } catch (const std::exception& fault) { turn->failed(fault.what()); }
+          }
+      }) {}
+
+ProgramTicker::~ProgramTicker() = default;
+
+}  // namespace vorex
