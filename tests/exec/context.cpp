@@ -179,7 +179,7 @@ TEST(TextSettings, PrintingMovesTheCursorAsPlayersSeeIt) {
         EXPECT_EQ(settings.advance(text, {.screen_width = 80, .wrap = wrap, .newline = newline}), cursor) << text;
     }
     TextSettings window;
-    window.set_viewport({{100, 50, 40, 40}});
+    window.set_viewport({{100, 50, 140, 90}});
     EXPECT_EQ(window.advance("123456", {.screen_width = 320, .newline = false}), (TextSettings::Position{108, 60}));
 }
 

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "vorexcore/exec/context.h"
+#include "vorexcore/eval/operands.h"
 
 namespace vorex {
 namespace {
@@ -14,17 +14,11 @@ constexpr classic::Rule groups[] = {
     classic::video_stmt,  classic::data_stmt,     classic::open_stmt,     classic::call_stmt,
 };
 
-void build_unknown(Pair, Stmt& made, Builder&) {
-    made.run = [](const Stmt&, ExecContext& context) {
-        context.report("", "This statement isn't there yet", "It comes with a later version.");
-    };
-}
-
 using Table = std::array<StatementRule, classic::own_name + 1>;
 
 Table all_rules() {
     Table table;
-    for (std::size_t i = 0; i < table.size(); ++i) table[i] = {static_cast<classic::Rule>(i), build_unknown};
+    for (std::size_t i = 0; i < table.size(); ++i) table[i] = {static_cast<classic::Rule>(i), build_host_statement};
     for (const classic::Rule group : groups) table[group].build = nullptr;
     for (const auto& family : {control_statements, block_statements, assignment_statements, declaration_statements,
                                procedure_statements, event_statements, file_statements, database_statements})

@@ -1,7 +1,8 @@
 // Which function builds a statement, by the rule that the grammar read it with.
 //
 // A family of statements has a file and a table here. A row names the rule and the function that fills a Stmt from the
-// rule's pair: its operands, and `run`, the function that carries it out. Rules without a row are host statements.
+// rule's pair: its operands, and `run`, the function that carries it out. Rules without a row are
+// statements of vorexcore/host: the labels in the grammar say what there is to build.
 #pragma once
 #include <span>
 

@@ -35,14 +35,19 @@ bool is_white(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(
 void TextSettings::set_viewport(std::optional<Rectangle> rectangle) {
     viewport = rectangle;
     if (!rectangle) return;
-    cursor_x = limited(rectangle->x);
-    cursor_y = limited(rectangle->y);
+    cursor_x = rectangle->x1;
+    cursor_y = rectangle->y1;
 }
 
 void TextSettings::locate(std::optional<std::int32_t> row, std::optional<std::int32_t> column, std::int32_t cell,
                           std::int32_t line) {
     if (row) cursor_y = limited(std::int64_t(line) * (std::int64_t(*row) - 1));
     if (column) cursor_x = limited(std::int64_t(cell) * (std::int64_t(*column) - 1));
+}
+
+void TextSettings::move_cursor(std::int32_t rows, std::int32_t columns) {
+    cursor_y = limited(cursor_y + std::int64_t(rows) * line_height);
+    cursor_x = limited(cursor_x + std::int64_t(columns) * cell_width);
 }
 
 void TextSettings::reset() {
@@ -52,8 +57,8 @@ void TextSettings::reset() {
 }
 
 TextSettings::Position TextSettings::advance(std::string_view text, const Printing& how) {
-    const float left = viewport ? float(viewport->x) : 0;
-    const float limit = viewport ? left + float(viewport->width) : float(how.screen_width);
+    const float left = viewport ? float(viewport->x1) : 0;
+    const float limit = viewport ? float(viewport->x2) : float(how.screen_width);
     const float line_start = left + float(origin_x);
     float x = float(origin_x) + float(cursor_x);
     std::int64_t y = std::int64_t(origin_y) + cursor_y;

@@ -11,13 +11,13 @@ namespace vorex {
 
 struct TextSettings {
     struct Rectangle {
-        std::uint32_t x = 0, y = 0, width = 0, height = 0;
+        std::int32_t x1 = 0, y1 = 0, x2 = 0, y2 = 0;
     };
     std::string font = "IBM EGA 8x8";
     std::optional<std::uint32_t> background = {};
     std::optional<Rectangle> viewport = {};
     std::int32_t cursor_x = 0, cursor_y = 0;  // from the origin
-    std::uint32_t origin_x = 0, origin_y = 0;
+    std::int32_t origin_x = 0, origin_y = 0;
     std::int32_t cell_width = 8, line_height = 10;
     float font_size = 8;
     std::uint32_t foreground = 15;
@@ -34,6 +34,8 @@ struct TextSettings {
     /// LOCATE: rows and columns count from 1.
     void locate(std::optional<std::int32_t> row, std::optional<std::int32_t> column, std::int32_t cell_width,
                 std::int32_t line_height);
+    /// LOCATE RELATIVE: by rows and columns of the font.
+    void move_cursor(std::int32_t rows, std::int32_t columns);
     /// CLS: font, colours and cell stay.
     void reset();
 

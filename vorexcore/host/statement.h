@@ -1,19 +1,26 @@
 // One statement, every language: a row of a table says its name, who may run it and what runs it.
+//
+// A family of statements has a file here and a line in families.h. Classic BASIC needs no more than labels in its
+// grammar, which docs/grammar.md explains; scripts call the same rows by their operation.
 #pragma once
+#include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "vorexcore/exec/context.h"
+#include "vorexcore/host/arguments.h"
 #include "vorexcore/syntax/tree.h"
 
 namespace vorex {
 
 class Call;
 
-/// Where a statement is refused in a multiplayer game.
+/// Where a statement is refused in a multiplayer game: all but `any` on the server.
 enum class Role : std::uint8_t { any, screen, load, audio, polygon, purchase };
 /// What a program without sound does with it.
 enum class Needs : std::uint8_t { nothing, audio, audio_quietly };
@@ -24,34 +31,52 @@ struct Statement {
     void (*run)(Call&);
     Role role = Role::any;
     Needs needs = Needs::nothing;
-    bool in_memorybuffer = false;     // allowed while a MEMORYBUFFER block is recorded
-    bool eager = false;               // evaluates every argument before the first is converted
-    std::span<const Name> only = {};  // among rows that share an operation: runs when nothing else is given
+    const char* unbuffered = "that statement";  // how a MEMORYBUFFER block refuses it; null: it may run there
+    bool eager = false;                         // evaluates every argument before the first is converted
+    std::span<const Name> only = {};            // among rows that share an operation: runs when nothing else is given
 };
 
 /// What a handler sees of one call. An argument is evaluated when it is first asked for, once, after the role check.
+/// What isn't given has the value that the handler names.
 class Call {
 public:
-    Call(ExecContext& context, const Statement& statement, std::span<const Operand> operands)
-        : context(context), program(context.program), statement(statement), operands(operands) {}
+    using Evaluated = std::vector<GameValue>;  // what the arguments gave so far, by their place
+    Call(ExecContext& context, const Statement& statement, std::span<const Operand> operands, Evaluated& evaluated)
+        : context(context), program(context.program), statement(statement), operands(operands), evaluated(evaluated) {}
 
     bool given(Name name) const { return find(name) != nullptr; }  // evaluates nothing
     std::optional<GameValue> value(Name name);
     std::string text(Name name, std::string_view otherwise = "");
-    double number(Name name, double otherwise = 0);
-    std::int64_t integer(Name name, std::int64_t otherwise = 0);
+    double number(Name name, double otherwise = 0);               // reads texts, too
+    std::int64_t integer(Name name, std::int64_t otherwise = 0);  // the same
+    std::uint32_t unsigned32(Name name, std::uint32_t otherwise = 0);
+    std::int32_t signed32(Name name, std::int32_t otherwise = 0);
+    float float32(Name name, float otherwise = 0);
     bool flag(Name name, bool otherwise = false);                     // ON and OFF are words
     std::optional<std::string> word(Name name);                       // a keyword or text, in small letters
     std::vector<GameValue> list(Name name);                           // a list, or the numbers of a coordinate or range
     std::vector<std::pair<std::string, GameValue>> pairs(Name name);  // @name = value, or an object's fields
     std::vector<Call> records(Name name);                             // a record, or a list of them
 
+    // These report what is no such thing, under the statement's name or another, and give nothing.
+    std::optional<Place> point(Name name, std::string_view reporter = {});  // a coordinate, or two numbers
+    std::optional<Pixel> pixel(Name name);
+    std::optional<PixelRange> range(Name name);
+    std::optional<std::int64_t> color(Name name);
+    /// The number of a sprite that the program may change.
+    std::optional<SpriteId> own_sprite(Name name);
+    /// The same, and the sprite is there.
+    std::optional<SpriteId> enabled_sprite(Name name);
+    /// The name of an image that is there. "" passes.
+    std::optional<std::string> image(Name name);
+
     /// Reports a fault under the statement's name, or another, and answers false.
     bool refuse(std::string_view message, std::optional<std::string_view> hint = {}, std::string_view name = {});
+    bool refuse(Report report, ReportValues values = {}, std::size_t tip = 0);
 
     const Operand* find(Name name) const;
-    const GameValue& of(const Operand& operand);
-    void settle();
+    GameValue of(const Operand& operand);
+    void settle();  // evaluates everything
 
     ExecContext& context;
     Program& program;
@@ -60,14 +85,20 @@ public:
     GameValue result = GameValue::unset();  // what a script gets back
 
 private:
-    std::vector<std::pair<const Operand*, GameValue>> evaluated;
-    std::vector<std::shared_ptr<std::vector<Operand>>> kept;  // fields of a script's records
+    Call record(const Operand& record);
+    void settle(std::span<const Operand> some);
+
+    Evaluated& evaluated;
+    std::shared_ptr<const std::vector<Operand>> fields;  // of an object that a script gave as a record
 };
 
-/// Checks role and sound, then runs the handler.
-void run(const Statement& statement, std::span<const Operand> operands, ExecContext& context);
+/// Checks role and sound, then runs the handler. Answers what it gives back to a script.
+GameValue run(const Statement& statement, std::span<const Operand> operands, ExecContext& context);
 
-/// The row of an operation, or null.
+/// All rows, family by family.
+std::vector<const Statement*> all_statements();
+/// The row that a grammar's run= label means: by its own name, with _ for blanks, else by its operation. Null if there
+/// is none.
 const Statement* find_statement(std::string_view operation);
 
 }  // namespace vorex

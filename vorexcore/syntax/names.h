@@ -1,6 +1,7 @@
 // The names by which statements know their arguments, whatever language wrote them.
 #pragma once
 #include <cstdint>
+#include <iterator>
 #include <string_view>
 
 namespace vorex {
@@ -287,5 +288,12 @@ inline constexpr std::string_view name_texts[] = {"",
 };
 
 constexpr std::string_view text_of(Name name) { return name_texts[static_cast<std::size_t>(name)]; }
+
+/// Name::none if no statement knows it.
+constexpr Name find_name(std::string_view text) {
+    for (std::size_t i = 1; i < std::size(name_texts); ++i)
+        if (name_texts[i] == text) return static_cast<Name>(i);
+    return Name::none;
+}
 
 }  // namespace vorex

@@ -1,0 +1,86 @@
+#include "vorexcore/host/arguments.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <string>
+
+#include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite_world.h"
+
+namespace vorex {
+namespace {
+
+template <class Number>
+Number cut(double value) {
+    if (std::isnan(value)) return 0;
+    return static_cast<Number>(
+        std::clamp(value, double(std::numeric_limits<Number>::min()), double(std::numeric_limits<Number>::max())));
+}
+
+template <class Number>
+Number to_number(const GameValue& value) {
+    if (value.is_integer()) return static_cast<Number>(value.as_integer());
+    return value.is_float() ? cut<Number>(value.as_float()) : Number(0);
+}
+
+}  // namespace
+
+std::uint32_t to_unsigned32(const GameValue& value) { return to_number<std::uint32_t>(value); }
+std::int32_t to_signed32(const GameValue& value) { return to_number<std::int32_t>(value); }
+float to_float32(const GameValue& value) { return value.is_number() ? static_cast<float>(value.number()) : 0; }
+std::int32_t to_pixel(double part) { return cut<std::int32_t>(part); }
+
+std::optional<Place> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context) {
+    if (const auto* given = value.get_if<Coordinate>()) return Place{given->place.at(0), given->place.at(1)};
+    context.report(statement, Report::coordinate_expected, {kind_name(value)}, 1);
+    return {};
+}
+
+std::optional<Pixel> expect_pixel(const GameValue& value, std::string_view statement, ExecContext& context) {
+    if (const auto* given = value.get_if<Coordinate>())
+        return Pixel{to_pixel(given->place.at(0)), to_pixel(given->place.at(1))};
+    context.report(statement, Report::coordinate_expected, {kind_name(value)});
+    return {};
+}
+
+std::optional<PixelRange> expect_range(const GameValue& value, std::string_view statement, ExecContext& context) {
+    const auto* given = value.get_if<Range>();
+    if (!given) {
+        context.report(statement, Report::range_expected, {kind_name(value)});
+        return {};
+    }
+    if (given->start.size() < 2 || given->end.size() < 2) {
+        context.report(statement, Report::range_dimensions, {given->start.size(), given->end.size()});
+        return {};
+    }
+    return PixelRange{to_pixel(given->start[0]), to_pixel(given->start[1]), to_pixel(given->end[0]),
+                      to_pixel(given->end[1])};
+}
+
+std::optional<std::int64_t> expect_color(const GameValue& value, std::string_view statement, ExecContext& context) {
+    if (value.is_number()) return to_i64(value);
+    context.report(statement, Report::color_not_numeric, {kind_name(value)});
+    return {};
+}
+
+bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {
+    const Program& program = context.program;
+    if (!program.net || program.world->may_change(program.slot, sprite)) return true;
+    context.report(statement, Report::sprite_not_yours, {sprite});
+    return false;
+}
+
+bool require_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {
+    if (context.program.world->is_enabled(sprite)) return true;
+    context.report(statement, Report::sprite_not_enabled, {sprite});
+    return false;
+}
+
+bool require_image(std::string_view image, std::string_view statement, ExecContext& context) {
+    if (image.empty() || on_game_server(context.program) || context.program.world->image(image)) return true;
+    context.report(statement, Report::image_missing, {image});
+    return false;
+}
+
+}  // namespace vorex

@@ -1,0 +1,44 @@
+// What statements make of the values that they are given, and how they refuse them: alike in every language.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "vorexcore/exec/context.h"
+#include "vorexcore/value/value.h"
+#include "vorexcore/world/sprite.h"
+
+namespace vorex {
+
+// Sizes, numbers of things and scales. A FLOAT is cut to what fits, an INTEGER gives its low 32 bits, and everything
+// else, texts too, is 0.
+std::uint32_t to_unsigned32(const GameValue& value);
+std::int32_t to_signed32(const GameValue& value);
+float to_float32(const GameValue& value);
+/// A part of a coordinate as a pixel.
+std::int32_t to_pixel(double part);
+
+struct Pixel {
+    std::int32_t x = 0, y = 0;
+};
+struct PixelRange {
+    std::int32_t x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+};
+
+// Each reports under the statement's name what is no such thing, and gives nothing.
+std::optional<Place> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context);
+std::optional<Pixel> expect_pixel(const GameValue& value, std::string_view statement, ExecContext& context);
+std::optional<PixelRange> expect_range(const GameValue& value, std::string_view statement, ExecContext& context);
+/// An index of the palette, or 0xAARRGGBB after SET PALETTE OFF.
+std::optional<std::int64_t> expect_color(const GameValue& value, std::string_view statement, ExecContext& context);
+
+// Each reports under the statement's name what stands against it, and answers false.
+bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context);
+bool require_sprite(SpriteId sprite, std::string_view statement, ExecContext& context);
+/// A program on the server side of a multiplayer game knows no images and may name any.
+bool require_image(std::string_view image, std::string_view statement, ExecContext& context);
+
+/// The program runs on the server side of a multiplayer game.
+inline bool on_game_server(const Program& program) { return program.net && program.server_side; }
+
+}  // namespace vorex

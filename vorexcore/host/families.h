@@ -1,0 +1,9 @@
+// The rows of each family, which stand at the end of its file. statement.cpp lists them once more.
+#pragma once
+#include "vorexcore/host/statement.h"
+
+namespace vorex {
+
+extern const std::span<const Statement> text_statements;
+
+}  // namespace vorex

@@ -1,0 +1,7 @@
+#include "vorexcore/host/graphics.h"
+
+namespace vorex {
+
+bool send_graphics(Call&, GfxCommand) { return true; }
+
+}  // namespace vorex

@@ -1,0 +1,258 @@
+#include "vorexcore/host/statement.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+
+#include "vorexcore/exec/roles.h"
+#include "vorexcore/host/families.h"
+#include "vorexcore/value/array.h"
+#include "vorexcore/value/letters.h"
+#include "vorexcore/value/object.h"
+#include "vorexcore/value/shapes.h"
+
+namespace vorex {
+namespace {
+
+const std::span<const Statement>* const families[] = {&text_statements};
+
+Report refusal(Role role) {
+    switch (role) {
+        case Role::any:
+        case Role::screen: break;
+        case Role::load: return Report::resource_load_on_server;
+        case Role::audio: return Report::audio_on_server;
+        case Role::polygon: return Report::bound_polygon_on_server;
+        case Role::purchase: return Report::purchase_on_server;
+    }
+    return Report::render_on_server;
+}
+
+}  // namespace
+
+// ---- arguments ----
+
+const Operand* Call::find(Name name) const {
+    for (const Operand& operand : operands)
+        if (operand.name == name) return &operand;
+    return nullptr;
+}
+
+GameValue Call::of(const Operand& operand) {
+    if (!operand.expression) return operand.given;
+    if (operand.expression->kind <= ExprKind::String) return operand.expression->literal;
+    if (operand.place < evaluated.size() && evaluated[operand.place].is_set()) return evaluated[operand.place];
+    GameValue value = operand.expression->eval(context);
+    if (operand.place >= evaluated.size())
+        evaluated.resize(std::max<std::size_t>(operand.place + 1, 8), GameValue::unset());
+    return evaluated[operand.place] = std::move(value);
+}
+
+void Call::settle(std::span<const Operand> some) {
+    for (const Operand& operand : some) {
+        if (operand.form == Operand::value) of(operand);
+        settle(operand.parts);
+    }
+}
+void Call::settle() { settle(operands); }
+
+std::optional<GameValue> Call::value(Name name) {
+    const Operand* operand = find(name);
+    if (!operand) return {};
+    return of(*operand);
+}
+std::string Call::text(Name name, std::string_view otherwise) {
+    const auto given = value(name);
+    return given ? display(*given) : std::string(otherwise);
+}
+double Call::number(Name name, double otherwise) {
+    const auto given = value(name);
+    return given ? to_f64(*given) : otherwise;
+}
+std::int64_t Call::integer(Name name, std::int64_t otherwise) {
+    const auto given = value(name);
+    return given ? to_i64(*given) : otherwise;
+}
+std::uint32_t Call::unsigned32(Name name, std::uint32_t otherwise) {
+    const auto given = value(name);
+    return given ? to_unsigned32(*given) : otherwise;
+}
+std::int32_t Call::signed32(Name name, std::int32_t otherwise) {
+    const auto given = value(name);
+    return given ? to_signed32(*given) : otherwise;
+}
+float Call::float32(Name name, float otherwise) {
+    const auto given = value(name);
+    return given ? to_float32(*given) : otherwise;
+}
+
+bool Call::flag(Name name, bool otherwise) {
+    const Operand* operand = find(name);
+    if (!operand) return otherwise;
+    const GameValue value = of(*operand);
+    return operand->expression || !value.is_text() ? truthy(value) : lower_case(value.text()) != "off";
+}
+
+std::optional<std::string> Call::word(Name name) {
+    const auto given = value(name);
+    if (!given || !given->is_text()) return {};
+    return lower_case(given->text());
+}
+
+std::vector<GameValue> Call::list(Name name) {
+    const Operand* operand = find(name);
+    if (!operand) return {};
+    std::vector<GameValue> all;
+    if (operand->form == Operand::list) {
+        for (const Operand& part : operand->parts) all.push_back(of(part));
+        return all;
+    }
+    GameValue value = of(*operand);
+    if (const auto* array = value.get_if<Array>()) return array->elements();
+    if (const auto* place = value.get_if<Coordinate>()) return {place->place.begin(), place->place.end()};
+    if (const auto* range = value.get_if<Range>()) {
+        all.assign(range->start.begin(), range->start.end());
+        all.insert(all.end(), range->end.begin(), range->end.end());
+        return all;
+    }
+    all.push_back(std::move(value));
+    return all;
+}
+
+std::vector<std::pair<std::string, GameValue>> Call::pairs(Name name) {
+    std::vector<std::pair<std::string, GameValue>> all;
+    const Operand* operand = find(name);
+    if (!operand) return all;
+    if (operand->form == Operand::list) {
+        for (std::size_t i = 0; i + 1 < operand->parts.size(); i += 2)
+            all.emplace_back(upper_case(display(operand->parts[i].given)), of(operand->parts[i + 1]));
+        return all;
+    }
+    const GameValue value = of(*operand);
+    if (const auto* object = value.get_if<Object>()) all = object->entries();
+    return all;
+}
+
+Call Call::record(const Operand& record) {
+    Call inner(context, statement, record.parts, evaluated);
+    if (record.form == Operand::record) return inner;
+    auto fields = std::make_shared<std::vector<Operand>>();
+    const GameValue value = of(record);
+    if (const auto* object = value.get_if<Object>())
+        for (auto& [key, field] : object->entries())
+            if (const Name name = find_name(lower_case(key)); name != Name::none)
+                fields->push_back({.name = name, .given = std::move(field)});
+    inner.operands = *fields;
+    inner.fields = std::move(fields);
+    return inner;
+}
+
+std::vector<Call> Call::records(Name name) {
+    std::vector<Call> all;
+    const Operand* operand = find(name);
+    if (!operand) return all;
+    if (operand->form == Operand::list) {
+        for (const Operand& part : operand->parts) all.push_back(record(part));
+        return all;
+    }
+    if (operand->form == Operand::value) {
+        const GameValue value = of(*operand);
+        if (const auto* array = value.get_if<Array>()) {
+            for (GameValue& element : array->elements()) all.push_back(record({.given = std::move(element)}));
+            return all;
+        }
+    }
+    all.push_back(record(*operand));
+    return all;
+}
+
+std::optional<Place> Call::point(Name name, std::string_view reporter) {
+    const Operand* operand = find(name);
+    if (!operand) return {};
+    const std::span<const Operand> parts = operand->parts;
+    if (operand->form == Operand::list && parts.size() > 1) {
+        const GameValue x = of(parts[0]), y = of(parts[1]);
+        return Place{x.is_number() ? x.number() : 0, y.is_number() ? y.number() : 0};
+    }
+    return expect_coordinate(of(operand->form == Operand::list && !parts.empty() ? parts[0] : *operand),
+                             reporter.empty() ? statement.name : reporter, context);
+}
+std::optional<Pixel> Call::pixel(Name name) {
+    const auto given = value(name);
+    return given ? expect_pixel(*given, statement.name, context) : std::nullopt;
+}
+std::optional<PixelRange> Call::range(Name name) {
+    const auto given = value(name);
+    return given ? expect_range(*given, statement.name, context) : std::nullopt;
+}
+std::optional<std::int64_t> Call::color(Name name) {
+    const auto given = value(name);
+    return given ? expect_color(*given, statement.name, context) : std::nullopt;
+}
+
+std::optional<SpriteId> Call::own_sprite(Name name) {
+    const SpriteId sprite = unsigned32(name);
+    if (!may_change_sprite(sprite, statement.name, context)) return {};
+    return sprite;
+}
+std::optional<SpriteId> Call::enabled_sprite(Name name) {
+    const auto sprite = own_sprite(name);
+    if (!sprite || !require_sprite(*sprite, statement.name, context)) return {};
+    return sprite;
+}
+std::optional<std::string> Call::image(Name name) {
+    std::string image = text(name);
+    if (!require_image(image, statement.name, context)) return {};
+    return image;
+}
+
+bool Call::refuse(std::string_view message, std::optional<std::string_view> hint, std::string_view name) {
+    context.report(name.empty() ? statement.name : name, message, hint);
+    return false;
+}
+bool Call::refuse(Report report, ReportValues values, std::size_t tip) {
+    context.report(statement.name, report, values, tip);
+    return false;
+}
+
+// ---- the table ----
+
+GameValue run(const Statement& statement, std::span<const Operand> operands, ExecContext& context) {
+    if (statement.role != Role::any && refuse_on_server(context, statement.name, refusal(statement.role)))
+        return GameValue::unset();
+    if (statement.needs != Needs::nothing && !context.program.audio) {
+        if (statement.needs == Needs::audio) context.report(statement.name, Report::audio_missing);
+        return GameValue::unset();
+    }
+    Call::Evaluated evaluated;
+    Call call(context, statement, operands, evaluated);
+    if (statement.eager) call.settle();
+    statement.run(call);
+    return std::move(call.result);
+}
+
+std::vector<const Statement*> all_statements() {
+    std::vector<const Statement*> all;
+    for (const auto* family : families)
+        for (const Statement& row : *family) all.push_back(&row);
+    return all;
+}
+
+const Statement* find_statement(std::string_view operation) {
+    static const auto rows = [] {
+        std::unordered_map<std::string, const Statement*> by_name;
+        const auto all = all_statements();
+        for (const Statement* row : all) {
+            std::string name = lower_case(row->name);
+            std::ranges::replace(name, ' ', '_');
+            by_name.emplace(std::move(name), row);
+        }
+        for (const Statement* row : all)
+            if (row->only.empty()) by_name.emplace(row->operation, row);
+        return by_name;
+    }();
+    const auto found = rows.find(std::string(operation));
+    return found == rows.end() ? nullptr : found->second;
+}
+
+}  // namespace vorex
