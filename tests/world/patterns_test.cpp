@@ -134,7 +134,7 @@ TEST_F(Patterns, TheirSavedFormReadsBack) {
         std::optional<saved::Expr> saved() const override { return value; }
     };
     const DeferredPointer x = std::make_shared<Expression>(saved::Expr::Var{"x"});
-    const PatternDefinition pattern{"p",
+    const SpritePattern pattern{"p",
                                     {{Step::Behavior{"go", 2., x}},
                                      {Command{.kind = Command::FADE, .when = true}},
                                      {Command{.kind = Command::EVENT, .text = x, .sync = true}},
@@ -142,7 +142,7 @@ TEST_F(Patterns, TheirSavedFormReadsBack) {
                                     true};
     const SavedPattern saved = saved_pattern(pattern).value();
     const auto defer = [](const saved::Expr& value) { return std::make_shared<Expression>(value); };
-    const PatternDefinition again{"p", run_steps(saved.steps, defer), saved.is_loop};
+    const SpritePattern again{"p", run_steps(saved.steps, defer), saved.is_loop};
     EXPECT_EQ(record::to_json(saved_pattern(again).value()), record::to_json(saved));
     EXPECT_THAT(record::to_json(saved), testing::HasSubstr("DurationWhen"));
     EXPECT_FALSE(saved_pattern({"q", {{Step::Behavior{DeferredPointer(std::make_shared<Asked>())}}}, false}));

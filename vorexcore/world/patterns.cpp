@@ -11,7 +11,7 @@ namespace vorex {
 std::optional<std::string> SpriteWorld::pattern_define(ProgramSlot program, std::string name,
                                                        std::span<const std::string> includes,
                                                        std::vector<PatternRunStep> steps, bool loop) {
-    auto pattern = std::make_shared<PatternDefinition>();
+    auto pattern = std::make_shared<SpritePattern>();
     const std::string key = upper_case(name);
     pattern->name = std::move(name);
     pattern->loop = loop;
@@ -411,7 +411,7 @@ struct Saver {
 
 }  // namespace
 
-std::optional<SavedPattern> saved_pattern(const PatternDefinition& pattern) {
+std::optional<SavedPattern> saved_pattern(const SpritePattern& pattern) {
     SavedPattern saved{.is_loop = pattern.loop};
     Saver saver;
     for (const PatternRunStep& step : pattern.steps) saved.steps.push_back(std::visit(saver, step.step));

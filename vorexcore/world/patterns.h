@@ -48,17 +48,17 @@ struct PatternRunStep {
     std::variant<Behavior, Command, WaitFor> step;
 };
 
-struct PatternDefinition {
+struct SpritePattern {
     std::string name;  // as it was written
     std::vector<PatternRunStep> steps;
     bool loop = false;
 };
-using PatternPointer = std::shared_ptr<const PatternDefinition>;
+using PatternPointer = std::shared_ptr<const SpritePattern>;
 
 /// Steps as they run, from steps in which IF and SELECT have been decided already. `defer` wraps what isn't a constant.
 std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps,
                                       const std::function<DeferredPointer(const saved::Expr&)>& defer);
 /// The other way round; none when a step is written in another language.
-std::optional<SavedPattern> saved_pattern(const PatternDefinition& pattern);
+std::optional<SavedPattern> saved_pattern(const SpritePattern& pattern);
 
 }  // namespace vorex

@@ -55,7 +55,7 @@ struct RigWriter {
         file.behaviors[behavior.name] = {behavior.commands, behavior.defaults};
     }
     /// With what its steps name, so that it also runs where it is loaded.
-    void add(const PatternDefinition& pattern, ProgramSlot program) {
+    void add(const SpritePattern& pattern, ProgramSlot program) {
         if (file.patterns.contains(pattern.name)) return;
         auto saved = saved_pattern(pattern);
         if (!saved) {
