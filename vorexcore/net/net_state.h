@@ -1,0 +1,197 @@
+// What all programs of a running game agree on: who plays, in which room, the shared data; and who hears of what.
+//
+// Any thread may call any operation. None runs game code, and none waits unless it says so.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <shared_mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "vorexchannel/queue.h"
+#include "vorexcore/net/room_config.h"
+#include "vorexcore/net/room_scenes.h"
+#include "vorexcore/net/shared_fields.h"
+#include "vorexcore/net/slot_queue.h"
+#include "vorexcore/net/wire/frame.h"
+#include "vorexcore/net/wire/outbox.h"
+#include "vorexcore/records/claims.h"
+#include "vorexcore/world/sprite_world.h"
+
+namespace vorex {
+
+struct PlayerRecord {
+    ProgramSlot slot = 0;
+    std::string name, user_id;
+    std::string room;  // "": in no room
+    bool is_host = false;
+    bool connected = true;  // false while the player leaves
+    GameValue data = {};    // the live OBJECT with the fields of PLAYER DATA
+};
+
+/// Whom a message is for. Players are in a room when theirs has exactly that name.
+struct Address {
+    enum Kind : std::uint8_t { everyone, everyone_but, player, room } kind = everyone;
+    ProgramSlot slot = 0;
+    std::string name = {};
+
+    static Address only(ProgramSlot slot) { return {player, slot}; }
+    static Address all_but(ProgramSlot slot) { return {everyone_but, slot}; }
+    static Address in_room(std::string name) { return {room, 0, std::move(name)}; }
+};
+
+class NetState {
+public:
+    static constexpr ProgramSlot host_slot = 0;
+
+    /// The host is there from the start.
+    NetState(RoomConfig config, std::shared_ptr<SpriteWorld> world);
+    ~NetState();
+
+    const RoomConfig config;
+    const std::shared_ptr<SpriteWorld> world;
+    /// Grows with the tick rate, from 1 on.
+    std::uint64_t tick() const;
+
+    // ---- players: players.cpp ----
+
+    /// Gives the player the lowest free slot, with a queue for events and the box for messages; none when all are
+    /// taken. Waits for a slot that is being emptied, but not longer than that.
+    std::optional<ProgramSlot> add_player(const PlayerIdentity& player, std::shared_ptr<Outbox> outbox,
+                                          std::chrono::milliseconds patience = {});
+    /// Tells the newcomer's client all that it must know; then follows what was sent meanwhile.
+    void send_join_messages(ProgramSlot slot);
+    /// The player starts to leave: nobody waits for them any more. False: they aren't there, or are leaving already.
+    bool disconnect_player(ProgramSlot slot);
+    /// Their program has ended: takes away all that was theirs and frees the slot.
+    void remove_player(ProgramSlot slot);
+
+    // Copies, in the order of the slots.
+    std::vector<PlayerRecord> player_records() const;
+    std::optional<PlayerRecord> player_identity(ProgramSlot slot) const;
+    std::string player_room(ProgramSlot slot) const;
+    /// The lowest slot of that user; an empty id finds nobody.
+    std::optional<ProgramSlot> find_connected_slot(std::string_view user_id) const;
+    std::size_t connected_count() const;  // without the host
+
+    // ---- rooms: rooms.cpp ----
+
+    /// The player goes there, with those of their sprites that were in the old room. Everyone is told what they now
+    /// see or no longer see.
+    void set_room(ProgramSlot slot, const std::string& room);
+    /// How far the player has scrolled a layer: places on it are told less by that.
+    void set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y);
+
+    // Layers and maps are the host's; the room "_global" stands for all.
+
+    /// Sends a command about a layer to the players in the room, and keeps it for those who come later.
+    void send_layer_command(const std::string& room, const GfxCommand& command);
+    LayerState room_layer_settings(const std::string& room, std::uint8_t layer) const;
+    void clear_tilemap_records();        // RESET LAYERS
+    void push_room_tilemaps(bool fast);  // BEGIN SCENE
+    void pop_room_tilemaps();            // END SCENE
+
+    // ---- shared data: data.cpp ----
+
+    /// The one OBJECT that all programs read as HOST.
+    const GameValue& host_data() const { return host_fields.object; }
+    // Clients hear of a change at once, but only so often as the tick rate says. False: there is no such field, or
+    // nobody in the slot.
+    bool set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value);
+    bool set_host_field(std::string_view field, const GameValue& value);
+
+    // ---- events: events.cpp ----
+
+    /// Dropped where no program reads.
+    void push_slot_event(ProgramSlot slot, SlotEvent event);
+    /// A copy for every program.
+    void queue_server_event(const SlotEvent& event);
+    /// The queue that the slot's program reads; none for an empty slot.
+    std::shared_ptr<SlotQueue> queue(ProgramSlot slot) const;
+
+    /// An acknowledgement that a statement waits for, from the slot's program or its client.
+    std::uint64_t register_pending(ProgramSlot slot, bool from_client);
+    void ack_pending(ProgramSlot slot, bool from_client, std::uint64_t id);
+    /// Waits for it, for the player to leave, or for a stop; then it is forgotten.
+    void wait_pending(std::uint64_t id, const std::stop_token& stop);
+
+    // ---- to the players' clients: broadcast.cpp ----
+
+    void broadcast(const Address& to, const OutboundMessage& message);
+    /// An event for clients. Shared data that has changed goes first, so that its handler sees what it speaks of.
+    void send_client_signal(const Address& to, OutboundMessage::ClientSignal signal);
+    /// Sends what a program does with sprites and shaders to all who see it. Answers what is left of the command, which
+    /// concerns the program's own player alone.
+    std::optional<GfxCommand> relay(ProgramSlot program, GfxCommand command);
+    /// What has moved and changed in a step of the world.
+    void send_step(const StepResult& step);
+
+private:
+    struct Offset {
+        float x = 0, y = 0;
+        auto operator<=>(const Offset&) const = default;
+    };
+    using Offsets = std::map<std::uint8_t, Offset>;  // by layer; none where the player hasn't scrolled
+    struct Player {
+        PlayerRecord record;
+        std::shared_ptr<SharedFields> fields;
+        std::shared_ptr<Outbox> outbox;  // none for the host
+        std::shared_ptr<SlotQueue> queue;
+        Offsets offsets;
+    };
+    struct Pending {
+        ProgramSlot slot;
+        bool from_client;
+        Queue<bool> done{1};
+    };
+    /// Shared data that has changed, and when clients may hear of that kind again.
+    struct Change {
+        bool waits = false;
+        std::chrono::steady_clock::time_point next{};
+    };
+
+    const Player* find(ProgramSlot slot) const;
+    bool reaches(const Address& to, const Player& player) const;
+    void put(const Address& to, const SharedMessage& message);
+    /// Positions of sprites are told each player as they see them.
+    void send_graphics(const Audience& audience, const GfxCommand& command);
+    void send_sprites(ProgramSlot slot, const std::vector<GfxCommand>& commands);
+    OutboundMessage state_update() const;
+    void changed(Change& kind);
+    void send_changes(std::optional<std::chrono::steady_clock::time_point> due);
+    void send_waiting(const std::stop_token& stop);
+
+    const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
+    SharedFields host_fields;
+
+    // Taken in this order. Neither is held while the world is asked.
+    std::mutex sending;  // keeps messages about the shared data in order
+    mutable std::shared_mutex lock;
+
+    Change player_changes, host_changes;  // guarded by `sending`
+    std::condition_variable_any changes;
+
+    std::map<ProgramSlot, Player> players;
+    std::condition_variable_any slot_freed;
+    std::atomic<std::size_t> scrolled{0};  // players with offsets; mostly there are none
+    RoomScenes scenes;
+    std::map<std::string, GfxCommand::CreateShader> shaders;
+
+    std::mutex pending_lock;
+    std::map<std::uint64_t, std::shared_ptr<Pending>> pending;
+    std::uint64_t last_pending = 0;
+
+    std::jthread sender;  // of changes that had to wait
+};
+
+}  // namespace vorex

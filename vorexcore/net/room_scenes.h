@@ -1,0 +1,54 @@
+// What the host has put on the screen layers of each room, for players who come later.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/media/layer_state.h"
+#include "vorexgfx-protocol/commands.h"
+
+namespace vorex {
+
+/// The commands that give a layer these settings.
+std::vector<GfxCommand> layer_settings_commands(const LayerState& settings, std::uint8_t layer);
+
+class RoomScenes {
+public:
+    static constexpr std::string_view everywhere = "_global";
+
+    /// Takes in what a command does to a layer; others change nothing. One for "_global" also changes every room that
+    /// has the layer already.
+    void record(const std::string& room, const GfxCommand& command);
+
+    /// What brings a player's screen to how the room looks. Layers that it has no record of come from "_global".
+    std::vector<GfxCommand> items(const std::string& room) const;
+    /// What takes away the maps of one room that another one doesn't have.
+    std::vector<GfxCommand> removals(const std::string& from, const std::string& to) const;
+    LayerState settings(const std::string& room, std::uint8_t layer) const;
+
+    void clear() { rooms.clear(); }
+    // BEGIN SCENE and END SCENE. A FAST scene keeps nothing, and its end puts nothing back.
+    void push(bool fast);
+    void pop();
+
+private:
+    struct Layer {
+        std::optional<GfxCommand::CreateLayer> made;
+        std::optional<GfxCommand::CreateTilemap> map;
+        LayerState settings;
+        std::optional<GfxCommand::SetLayerShader> shader;
+        std::optional<GfxCommand::UpdateLayerShaderParams> shader_params;
+
+        void record(const GfxCommand& command);
+    };
+    using Scene = std::map<std::uint8_t, Layer>;
+    Scene scene(const std::string& room) const;
+
+    std::map<std::string, Scene, std::less<>> rooms;
+    std::vector<std::optional<std::map<std::string, Scene, std::less<>>>> stack;
+};
+
+}  // namespace vorex
