@@ -127,6 +127,7 @@ struct Connection : std::enable_shared_from_this<Connection> {
     std::shared_ptr<TrafficCounters> traffic;
     Outbox::Batch batch;
     bool writing = false, closing = false;
+    std::string fault;  // why it was given up
 };
 using ConnectionPtr = std::shared_ptr<Connection>;
 
@@ -182,11 +183,21 @@ void prepare_for_play(tcp::socket& socket) {
     set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
     // What waits in the kernel can't be counted or dropped, and by itself that grows to megabytes.
     set_option(socket, SOL_SOCKET, SO_SNDBUF, 128 << 10);
-    // A client whose machine is gone is noticed after 90 s.
+    // A client whose machine is gone is noticed after 90 s; see also `is_lost`.
     set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
     set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, 30);
     set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10);
     set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, 6);
+}
+
+/// Whether the client's machine has been silent for 90 s although it should have confirmed something. While messages
+/// are under way keep-alive isn't, and the kernel would go on trying for a quarter of an hour. Its own time-out won't
+/// do: that also ends connections of clients who are there and don't read.
+bool is_lost(tcp::socket& socket) {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    if (::getsockopt(socket.native_handle(), IPPROTO_TCP, TCP_INFO, &info, &size)) return false;
+    return info.tcpi_last_ack_recv > 90'000 && (info.tcpi_unacked > 0 || info.tcpi_probes > 1);
 }
 
 /// Head of a response. `body` is the length to be announced.
@@ -216,6 +227,7 @@ struct Listener::Impl {
     asio::io_context context{1};
     std::shared_ptr<Senders> senders = std::make_shared<Senders>(context);
     tcp::acceptor acceptor{context};
+    asio::steady_timer watch{context};
     std::thread thread;
     std::promise<void> finished;
     bool stopping = false;
@@ -238,6 +250,18 @@ struct Listener::Impl {
             }
             asio::steady_timer pause(context, 50ms);  // out of descriptors: others must end first
             co_await pause.async_wait(as_result);
+        }
+    }
+
+    awaitable<void> look_for_lost() {
+        while (!stopping) {
+            watch.expires_after(10s);
+            co_await watch.async_wait(as_result);
+            for (auto* connection : connections.all)
+                if (connection->outbox && is_lost(connection->socket)) {
+                    connection->fault = "the client's machine doesn't answer";
+                    connection->abort();
+                }
         }
     }
 
@@ -434,7 +458,10 @@ struct Listener::Impl {
             if (error == asio::error::would_block) {
                 bytes = {};
             } else if (error) {
-                if (error != asio::error::eof && !connection.closing) end.error = error.message();
+                if (!connection.fault.empty())
+                    end.error = connection.fault;
+                else if (error != asio::error::eof && !connection.closing)
+                    end.error = error.message();
                 break;
             }
         }
@@ -465,6 +492,7 @@ struct Listener::Impl {
     void stop(std::chrono::milliseconds patience) {
         if (std::exchange(stopping, true)) return;
         acceptor.close();
+        watch.cancel();
         connections.end_by = Clock::now() + patience;
         for (auto* connection : connections.all) {
             if (connection->outbox) connection->outbox->close(websocket::going_away);
@@ -509,6 +537,7 @@ Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::stri
             continue;
         }
         asio::co_spawn(impl->context, impl->accept(), quietly);
+        asio::co_spawn(impl->context, impl->look_for_lost(), quietly);
         impl->thread = std::thread([impl = impl.get()] {
             impl->context.run();
             impl->finished.set_value();
