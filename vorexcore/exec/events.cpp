@@ -268,11 +268,4 @@ void run_collision_handlers(ExecContext& context, const CollisionFacts& collisio
     }
 }
 
-bool tick_due(Clock::time_point& deadline, Clock::time_point now, std::chrono::nanoseconds period) {
-    if (now < deadline) return false;
-    if (now - deadline > 4 * period) deadline = now;
-    deadline += period;
-    return true;
-}
-
 }  // namespace vorex

@@ -124,8 +124,4 @@ struct CollisionFacts {
 };
 void run_collision_handlers(ExecContext& context, const CollisionFacts& collision);
 
-/// For the threads that tick: true once a period, catching up by at most four periods.
-bool tick_due(std::chrono::steady_clock::time_point& deadline, std::chrono::steady_clock::time_point now,
-              std::chrono::nanoseconds period);
-
 }  // namespace vorex

@@ -1,6 +1,7 @@
 #include "vorexcore/exec/threads.h"
 
 #include <algorithm>
+#include <chrono>
 #include <exception>
 #include <system_error>
 
@@ -14,7 +15,6 @@ struct ThreadTable::Run {
     Body body;
     Stop how;
     StopSignal asked{context->stopping.token()};
-    bool started = false;
 
     void stop() {
         asked.stop();
@@ -29,20 +29,24 @@ struct ThreadTable::Run {
     }
 };
 
-/// Runs what waits, and ends when nothing does.
+/// Runs what waits. A new thread costs ten times what waking one does, so it stays for a while.
 void ThreadTable::work(Worker& worker) {
+    constexpr auto patience = std::chrono::seconds(2);
     std::unique_lock hold(lock);
     for (;;) {
-        const auto next = std::ranges::find(runs, false, [](auto& run) { return run->started; });
-        if (next == runs.end()) break;
-        auto run = *next;
-        run->started = true;
+        ++idle;
+        arrived.wait_for(hold, patience, [&] { return joining || !waiting.empty(); });
+        --idle;
+        if (waiting.empty()) break;
+        const auto run = waiting.begin();
+        running.splice(running.end(), waiting, run);
         hold.unlock();
-        run->run();
+        (*run)->run();
+        std::list<std::shared_ptr<Run>> done;  // what the body holds is let go outside the lock, and may start more
         hold.lock();
-        runs.erase(next);
+        done.splice(done.end(), running, run);
         hold.unlock();
-        run.reset();  // what the body holds may be let go only here, and may start something new
+        done.clear();
         hold.lock();
     }
     worker.ended = true;
@@ -62,61 +66,70 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
     std::list<Worker> ended;
     {
         std::lock_guard hold(lock);
-        runs.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
+        waiting.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
         ended = take_ended();
-        if (workers.size() < most_at_once) {
+        if (waiting.size() > idle && workers.size() < most_at_once) {
             Worker& worker = workers.emplace_back();
             try {
                 worker.thread = std::thread([this, &worker] { work(worker); });
             } catch (const std::system_error&) {
                 workers.pop_back();
                 if (workers.empty()) {  // nobody is left to run it later
-                    runs.pop_back();
+                    waiting.pop_back();
                     throw;
                 }
             }
         }
     }
+    arrived.notify_one();
     for (auto& worker : ended) worker.thread.join();
 }
 
-bool ThreadTable::stop(std::string_view name) {
+bool ThreadTable::any(const std::function<bool(Run&)>& test) const {
     std::lock_guard hold(lock);
-    bool any = false;
-    for (const auto& run : runs)
-        if (run->name == name) {
-            run->stop();
-            any = true;
-        }
-    return any;
+    const auto holds = [&](auto& run) { return test(*run); };
+    return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds);
+}
+
+bool ThreadTable::stop(std::string_view name) {
+    bool found = false;
+    any([&](Run& run) {
+        if (run.name != name) return false;
+        run.stop();
+        found = true;
+        return false;
+    });
+    return found;
 }
 
 void ThreadTable::stop_all() {
-    std::lock_guard hold(lock);
-    for (const auto& run : runs) run->stop();
+    any([](Run& run) {
+        run.stop();
+        return false;
+    });
 }
 
 bool ThreadTable::is_running(std::string_view name) const {
-    std::lock_guard hold(lock);
-    return std::ranges::any_of(runs, [&](auto& run) { return run->name == name && !run->asked.stopped(); });
+    return any([&](Run& run) { return run.name == name && !run.asked.stopped(); });
 }
 
 bool ThreadTable::any_running() const {
-    std::lock_guard hold(lock);
-    return !runs.empty();
+    return any([](Run&) { return true; });
 }
 
 void ThreadTable::join_all() {
     channel_blocking([&] {
-        for (;;) {
+        std::unique_lock hold(lock);
+        ++joining;
+        while (!workers.empty()) {
             std::list<Worker> all;
-            {
-                std::lock_guard hold(lock);
-                all.splice(all.end(), workers);
-            }
-            if (all.empty()) return;
+            all.splice(all.end(), workers);
+            hold.unlock();
+            arrived.notify_all();
             for (auto& worker : all) worker.thread.join();
+            hold.lock();
         }
+        --joining;
     });
 }
 

@@ -1,5 +1,6 @@
 // The threads that a program starts beside its main one.
 #pragma once
+#include <condition_variable>
 #include <functional>
 #include <list>
 #include <memory>
@@ -44,10 +45,14 @@ private:
     };
     void work(Worker& worker);
     std::list<Worker> take_ended();
+    bool any(const std::function<bool(Run&)>& test) const;
 
     mutable std::mutex lock;
-    std::list<std::shared_ptr<Run>> runs;  // in the order in which they were started
+    std::list<std::shared_ptr<Run>> waiting, running;  // the former in the order in which they came
     std::list<Worker> workers;
+    std::size_t idle = 0;  // workers that wait a while for more
+    int joining = 0;       // those who wait for all to end; then none does
+    std::condition_variable arrived;
 };
 
 }  // namespace vorex
