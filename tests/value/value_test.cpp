@@ -219,6 +219,17 @@ TEST(GameValue, GrowsATextThatOneValueHolds) {
     EXPECT_EQ(text.text(), "ab1.5ab1.5");
 }
 
+TEST(GameValue, KnowsHowManyCharactersATextHas) {
+    std::string long_text;
+    for (int i = 0; i < 3000; ++i) long_text += "aäö€";
+    GameValue text = long_text;
+    EXPECT_EQ(text.as<Text>().characters(), 12'000);
+    EXPECT_TRUE(append_in_place(text, "ü!"));
+    EXPECT_EQ(text.as<Text>().characters(), 12'002);
+    EXPECT_FALSE(text.as<Text>().is_plain());
+    EXPECT_TRUE(GameValue("plain").as<Text>().is_plain());
+}
+
 TEST(GameValue, SettlesAPromiseOnce) {
     const GameValue value = GameValue::make<Promise>(3);
     auto& promise = value.as<Promise>();

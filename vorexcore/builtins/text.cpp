@@ -14,9 +14,15 @@ using Call = BuiltinCall;
 /// Programs count characters from 0 up; anything below is 0.
 std::size_t amount(std::int64_t number) { return static_cast<std::size_t>(std::max<std::int64_t>(number, 0)); }
 
+/// The byte at which a character of the first argument begins, or of a part of it.
+std::size_t place_in(const Call& call, std::string_view part, std::size_t character) {
+    const bool plain = call[0].is_text() && call[0].as<Text>().is_plain();
+    return plain ? std::min(character, part.size()) : byte_of_character(part, character);
+}
+
 GameValue left(const Call& call) {
     const Shown text = call.text(0);
-    return text->substr(0, byte_of_character(text, amount(call.integer(1))));
+    return text->substr(0, place_in(call, text, amount(call.integer(1))));
 }
 
 GameValue right(const Call& call) {
@@ -29,8 +35,8 @@ GameValue middle(const Call& call) {
     if (call.count() < 2) return "";
     const Shown text = call.text(0);
     const std::string_view rest =
-        text->substr(byte_of_character(text, amount(std::max<std::int64_t>(call.integer(1), 1) - 1)));
-    return call.count() < 3 ? rest : rest.substr(0, byte_of_character(rest, amount(call.integer(2))));
+        text->substr(place_in(call, text, amount(std::max<std::int64_t>(call.integer(1), 1) - 1)));
+    return call.count() < 3 ? rest : rest.substr(0, place_in(call, rest, amount(call.integer(2))));
 }
 
 GameValue fixed(const Call& call) {
@@ -165,7 +171,10 @@ GameValue join(const Call& call) {
 }
 
 constexpr Builtin rows[] = {
-    {"LEN", "s", [](const Call& call) -> GameValue { return count_characters(call.text(0)); },
+    {"LEN", "s",
+     [](const Call& call) -> GameValue {
+         return call[0].is_text() ? call[0].as<Text>().characters() : count_characters(call.text(0));
+     },
      "How many characters a text has.", "Functions", Builtin::NOT_IN_BASIC2},
     {"LEFT$", "s, n", left, "The first `n` characters of a text.", "Functions"},
     {"FIXED$", "value, places", fixed, "A number written with just so many decimals.", "String"},

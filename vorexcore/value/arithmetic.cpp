@@ -96,10 +96,10 @@ GameValue negate(const GameValue& value) {
 
 bool append_in_place(GameValue& text, const GameValue& more, std::uint32_t holders) {
     if (!text.is_text() || !text.as<Text>().held_by(holders)) return false;
-    std::string& grown = text.as<Text>().text;
+    Text& grown = text.as<Text>();
     const auto append = [&](std::string_view rest) {
-        if (grown.size() + rest.size() > MAX_TEXT_BYTES) return false;
-        grown += rest;
+        if (grown.text.size() + rest.size() > MAX_TEXT_BYTES) return false;
+        grown.append(rest);
         return true;
     };
     return more.is_text() ? append(more.text()) : append(display(more));

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 
 namespace vorex {
 
@@ -44,7 +43,21 @@ std::string lower_case(std::string_view text) {
 }
 
 std::size_t count_characters(std::string_view text) {
-    return static_cast<std::size_t>(std::ranges::count_if(text, std::not_fn(continues)));
+    // Eight bytes at once, each with a counter of its own that is emptied before it can overflow.
+    constexpr std::uint64_t each = 0x0101010101010101;
+    std::size_t continuing = 0, at = 0;
+    while (text.size() - at >= 8) {
+        std::uint64_t counters = 0;
+        for (const std::size_t end = at + std::min<std::size_t>((text.size() - at) / 8, 255) * 8; at < end; at += 8) {
+            std::uint64_t eight;
+            std::memcpy(&eight, &text[at], 8);
+            counters += eight >> 7 & ~eight >> 6 & each;
+        }
+        continuing +=
+            ((counters & 0x00FF00FF00FF00FF) + (counters >> 8 & 0x00FF00FF00FF00FF)) * 0x0001000100010001 >> 48;
+    }
+    for (; at < text.size(); ++at) continuing += continues(text[at]);
+    return text.size() - continuing;
 }
 
 std::size_t byte_of_character(std::string_view text, std::size_t place) {

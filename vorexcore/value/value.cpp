@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "vorexcore/value/array.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/promise.h"
 #include "vorexcore/value/shapes.h"
@@ -12,6 +13,18 @@ namespace vorex {
 
 GameValue::GameValue(std::string text) : GameValue(Kind::STRING, new Text(std::move(text))) {}
 GameValue::GameValue(std::string_view text) : GameValue(std::string(text)) {}
+
+std::size_t Text::characters() const {
+    std::size_t count = counted.load(std::memory_order_relaxed);
+    if (count == not_counted) counted.store(count = count_characters(text), std::memory_order_relaxed);
+    return count;
+}
+
+void Text::append(std::string_view more) {
+    const std::size_t count = counted.load(std::memory_order_relaxed);
+    if (count != not_counted) counted.store(count + count_characters(more), std::memory_order_relaxed);
+    text += more;  // last, since it may be added to itself
+}
 
 std::string_view kind_name(Kind kind) {
     constexpr std::string_view names[] = {"STRING",   "INTEGER",    "FLOAT",  "RANGE",   "ARRAY",

@@ -128,6 +128,16 @@ struct Text : Counted {
     static constexpr Kind KIND = Kind::STRING;
     explicit Text(std::string text) : text(std::move(text)) {}
     std::string text;  // grows in place while a single value refers to it, see append_in_place()
+
+    /// How many characters it has. They are counted when first asked for, since loops ask at every round.
+    std::size_t characters() const;
+    /// Every character is one byte.
+    bool is_plain() const { return characters() == text.size(); }
+    void append(std::string_view more);
+
+private:
+    static constexpr std::size_t not_counted = std::numeric_limits<std::size_t>::max();
+    mutable std::atomic<std::size_t> counted{not_counted};
 };
 inline const std::string& GameValue::text() const { return as<Text>().text; }
 
