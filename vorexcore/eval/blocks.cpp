@@ -1,4 +1,5 @@
 // BEGIN SORT, SET STATE, and the WITH LAYER and WITH ROOM blocks.
+#include <algorithm>
 #include <numeric>
 
 #include "vorexcore/eval/calls.h"

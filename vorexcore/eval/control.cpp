@@ -1,4 +1,6 @@
 // IF, SELECT CASE, the loops, and what jumps, waits or stops.
+#include <algorithm>
+
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
