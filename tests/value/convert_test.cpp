@@ -119,6 +119,15 @@ TEST(DebuggerViews, UnfoldWithinABudget) {
     EXPECT_TRUE(object.children[0].children[0].children[0].children.empty());  // three levels are enough
 }
 
+TEST(Letters, AreCountedAsCharacters) {
+    std::string text;
+    for (std::size_t count = 0; count < 3000; ++count) {
+        ASSERT_EQ(count_characters(text), count);
+        ASSERT_EQ(count_characters(text.substr(0, byte_of_character(text, count / 2))), count / 2);
+        text += count % 7 == 0 ? "€" : count % 5 == 0 ? "ü" : "a";
+    }
+}
+
 TEST(Letters, ChangeCaseInAllScripts) {
     EXPECT_EQ(upper_case("Name$ straße éà"), "NAME$ STRASSE ÉÀ");
     EXPECT_EQ(lower_case("ÄÖ Σ"), "äö σ");
