@@ -42,13 +42,11 @@ void PlayerConnection::received(websocket::Opcode kind, std::string_view payload
 }
 
 void PlayerConnection::text(std::string_view message) {
+    // Nothing is both, and nearly everything is input: a refusal each time would cost more than the message.
+    if (InboundMessage inbound; !record::read_json(message, inbound)) return player->received(std::move(inbound));
     ClientRequest request;
     if (record::read_json(message, request)) {
-        InboundMessage inbound;
-        if (record::read_json(message, inbound))
-            fmt::print("[VorexNet] Failed to parse message: {}\n", log_text(message));
-        else
-            player->received(std::move(inbound));
+        fmt::print("[VorexNet] Failed to parse message: {}\n", log_text(message));
     } else if (auto* ready = request.value.get_if<ClientRequest::Ready>()) {
         fmt::print("[VorexNet] Slot {} signaled ready (cart: {} v{})\n", slot, shown(ready->cart_game_id),
                    shown(ready->cart_version));
