@@ -25,7 +25,7 @@ public:
     /// The next event that answers nothing, if one is there.
     virtual Result<std::optional<Event>> try_recv_event() { return std::optional<Event>(); }
     /// Waits for such an event.
-    virtual Result<Event> recv_event(const std::stop_token& stop) = 0;
+    virtual Result<Event> recv_event(const std::stop_token&) { return Failure{"nothing is reported here"}; }
     /// Grows each time the player's side takes what was sent; nothing where there is no such side.
     virtual std::optional<std::uint64_t> drain_count() const { return {}; }
 };
