@@ -178,16 +178,6 @@ TEST(Guard, NamesItsFirstFault) {
     EXPECT_EQ(guard.sides_text(), "PLAYER, HOST");
 }
 
-TEST(Ticks, CatchUpButNeverInABurst) {
-    const std::chrono::steady_clock::time_point start{};
-    auto deadline = start;
-    EXPECT_TRUE(tick_due(deadline, start + 40ms, 10ms));
-    EXPECT_EQ(deadline, start + 10ms);
-    EXPECT_TRUE(tick_due(deadline, start + 55ms, 10ms));
-    EXPECT_EQ(deadline, start + 65ms);
-    EXPECT_FALSE(tick_due(deadline, start + 64ms, 10ms));
-}
-
 TEST_F(Game, TheMainFilePicksTheLanguage) {
     const auto found = [&](std::initializer_list<const char*> files) {
         std::filesystem::remove_all(folder);

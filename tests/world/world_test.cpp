@@ -1,4 +1,5 @@
 #include "tests/world/game.h"
+#include "vorexcore/world/ticker.h"
 
 namespace vorex {
 namespace {
@@ -293,6 +294,17 @@ TEST_F(World, ShapesMovePointByPoint) {
     EXPECT_TRUE(is_engine_shape_name(made));
     world.release_mutation(0, made);
     EXPECT_FALSE(world.mutation_points(0, made));
+}
+
+TEST(Ticks, CatchUpButNeverInABurst) {
+    using namespace std::chrono_literals;
+    const std::chrono::steady_clock::time_point start{};
+    auto deadline = start;
+    EXPECT_TRUE(tick_due(deadline, start + 40ms, 10ms));
+    EXPECT_EQ(deadline, start + 10ms);
+    EXPECT_TRUE(tick_due(deadline, start + 55ms, 10ms));
+    EXPECT_EQ(deadline, start + 65ms);
+    EXPECT_FALSE(tick_due(deadline, start + 64ms, 10ms));
 }
 
 }  // namespace
