@@ -6,7 +6,7 @@
 
 namespace vorex {
 
-Builder::Builder(Program& program, std::string_view text, std::span<const LineOrigin> origins)
+Builder::Builder(Program& program, std::string_view text, std::span<const SourceLine> origins)
     : program(program), origins(origins), lines(text), main_body{program.main_names, {}, nullptr} {
     for (Symbol* name : program.main_names.list) slot(name);
 }

@@ -7,18 +7,13 @@
 #include <unordered_map>
 #include <vector>
 
+#include "vorexcore/eval/imports.h"
 #include "vorexcore/exec/program.h"
 #include "vorexcore/syntax/tree.h"
 #include "vorexgrammar/classic_rules.h"
 #include "vorexgrammar/grammar.h"
 
 namespace vorex {
-
-/// Where a line of the text that runs was written.
-struct LineOrigin {
-    const std::string* file;
-    std::uint32_t line;
-};
 
 /// Builds one text. Statements are built by the functions that stand in the tables of statement_rules.h; they read
 /// their pair with what is here and trust the grammar for its shape.
@@ -30,7 +25,7 @@ public:
     };
 
     /// Without origins, the lines of the text itself count, and there is no file.
-    Builder(Program& program, std::string_view text, std::span<const LineOrigin> origins = {});
+    Builder(Program& program, std::string_view text, std::span<const SourceLine> origins = {});
 
     // ---- names and literals ----
 
@@ -91,7 +86,7 @@ private:
     Expr postfix(Pair pair);
     Expr literal(Pair pair);
 
-    std::span<const LineOrigin> origins;
+    std::span<const SourceLine> origins;
     LineCounter lines;
     Body main_body;
     Body* body = &main_body;

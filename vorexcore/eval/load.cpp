@@ -4,11 +4,42 @@
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/trace.h"
 #include "vorexcore/eval/types.h"
+#include "vorexerror/report.h"
 
 namespace vorex {
+namespace {
+
+/// Names are a program's own, so each run builds its tree from what was parsed once.
+class BasicProgram : public LoadedProgram, public std::enable_shared_from_this<BasicProgram> {
+public:
+    explicit BasicProgram(ProgramText source)
+        : source(std::move(source)), parsed(classic_grammar().parse(classic::program, this->source.text)) {}
+
+    LanguageKind language() const override { return LanguageKind::VorexBasic; }
+    void run(ExecContext& context) const override {
+        context.program.at_end([keep = shared_from_this()] {});  // reports name its files
+        run_main(*build_program(context.program, parsed.pair(), source.text, source.lines), context);
+    }
+
+    const ProgramText source;
+    const ParsedText parsed;
+};
+
+}  // namespace
+
+Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::path& folder,
+                                                        std::string_view main_file) {
+    auto source = read_program(folder, main_file);
+    if (!source) return Failure{import_error_text(source.error())};
+    auto loaded = std::make_shared<const BasicProgram>(*std::move(source));
+    if (loaded->parsed) return loaded;
+    std::vector<LineOrigin> origins;
+    for (const SourceLine& line : loaded->source.lines) origins.push_back({*line.file, line.line});
+    return Failure{format_parse_error(loaded->parsed.error().text, origins)};
+}
 
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,
-                                          std::span<const LineOrigin> origins) {
+                                          std::span<const SourceLine> origins) {
     program.call_function = call_with_values;
     if (!program.types) program.types = std::make_shared<TypeTable>();
     if (program.signals & Program::TRACED) describe_statements(program);

@@ -1,0 +1,94 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "vorexcore/eval/load.h"
+#include "vorexerror/report.h"
+
+namespace vorex {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+class Imports : public testing::Test {
+protected:
+    Imports() {
+        std::string path = fs::temp_directory_path() / "vorex-imports-XXXXXX";
+        outside = ::mkdtemp(path.data());
+        folder = outside / "game";
+        fs::create_directories(folder / "lib");
+    }
+    ~Imports() override { fs::remove_all(outside); }
+
+    void save(std::string_view name, std::string_view text) const { std::ofstream(folder / name) << text; }
+    std::string failure() const {
+        const auto read = read_program(folder, "main.bas");
+        return read ? "" : read.error();
+    }
+
+    fs::path outside, folder;
+};
+
+TEST_F(Imports, PutTheLinesOfAFileInPlaceOfTheImport) {
+    save("main.bas", "a = 1\r\n  import \"lib/one\" ' the first\nb = 2\nIMPORT \"lib/two.inc\"\nIMPORTANT = 3");
+    save("lib/one.bas", "c = 1\nIMPORT \"two.inc\"\n");
+    save("lib/two.inc.bas", "\nd = 1");
+    const auto read = read_program(folder, "main.bas");
+    ASSERT_TRUE(read) << read.error();
+    EXPECT_EQ(read->text, "a = 1\nc = 1\n\nd = 1\nb = 2\n\nd = 1\nIMPORTANT = 3\n");
+    std::string origins;
+    for (const auto& [file, line] : read->lines) origins += *file + ":" + std::to_string(line) + " ";
+    EXPECT_EQ(origins,
+              "main.bas:1 lib/one.bas:1 lib/two.inc.bas:1 lib/two.inc.bas:2 main.bas:3 lib/two.inc.bas:1 "
+              "lib/two.inc.bas:2 main.bas:5 ");
+}
+
+TEST_F(Imports, StayInsideTheGame) {
+    std::ofstream(outside / "secret.bas") << "s = 1\n";
+    fs::create_symlink(outside / "secret.bas", folder / "link.bas");
+    save("lib/up.bas", "IMPORT \"../fine\"\n");
+    save("fine.bas", "f = 1\n");
+    const struct {
+        const char *name, *failure;
+    } cases[] = {
+        {"lib/up", ""},
+        {"../secret", "Cannot read '../secret': it is outside the game's folder"},
+        {"/etc/passwd", "Cannot read '/etc/passwd': it is outside the game's folder"},
+        {"link", "Import file not found: link (tried link.bas)"},
+    };
+    for (const auto& [name, expected] : cases) {
+        save("main.bas", "IMPORT \"" + std::string(name) + "\"\n");
+        EXPECT_EQ(failure(), expected);
+    }
+}
+
+TEST_F(Imports, EndWhereTheyWouldGoOnForEver) {
+    save("main.bas", "IMPORT \"a\"\n");
+    save("a.bas", "IMPORT \"again\"\n");
+    fs::create_symlink("main.bas", folder / "again.bas");
+    EXPECT_EQ(failure(), "Circular import detected: again.bas");
+
+    // Each file imports the next one twice: no circle, but no end within a lifetime.
+    for (int i = 0; i < 50; ++i) {
+        const std::string next = "IMPORT \"f" + std::to_string(i + 1) + "\"\n";
+        save("f" + std::to_string(i) + ".bas", next + next);
+    }
+    save("f50.bas", "");
+    save("main.bas", "IMPORT \"f0\"\n");
+    EXPECT_EQ(failure(), "The program is too long with all that it imports");
+}
+
+TEST_F(Imports, NameTheFileOfASyntaxError) {
+    save("main.bas", "x = 1\nIMPORT \"part\"\n");
+    save("part.bas", "x = 2\ny = (2 + 3\n");
+    const auto loaded = load_basic(folder);
+    ASSERT_FALSE(loaded);
+    EXPECT_THAT(loaded.error(), HasSubstr("**Location:** `part.bas` line 2, column 11"));
+
+    save("main.bas", "IMPORT part\n");
+    EXPECT_EQ(load_basic(folder).error(), "The `IMPORT` line doesn't look right — it should be: `IMPORT \"filename\"`");
+}
+
+}  // namespace
+}  // namespace vorex
