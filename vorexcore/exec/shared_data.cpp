@@ -21,7 +21,7 @@ static void add_missing(Object& object, std::span<const DataField> fields) {
 
 GameValue initial_data(std::span<const DataField> fields) {
     GameValue data = make_object();
-    add_missing(data.as<Object>(), fields);
+    for (const DataField& field : fields) data.as<Object>().set(field.name, zero_of(field));
     return data;
 }
 

@@ -7,7 +7,7 @@
 
 namespace vorex {
 
-/// An object with each field at the zero of its type.
+/// An object with each field at the zero of its type; the last of two equal names counts.
 GameValue initial_data(std::span<const DataField> fields);
 
 /// Gives a program outside a multiplayer game what the game's settings would have given it: fields that HOST and ME

@@ -119,6 +119,11 @@ public:
     /// The queue that the slot's program reads; none for an empty slot.
     std::shared_ptr<SlotQueue> queue(ProgramSlot slot) const;
 
+    // The ids of the program's CALL PLAYER handlers.
+    void add_player_handler(ProgramSlot slot, std::string id);
+    void remove_player_handler(ProgramSlot slot, const std::string& id);
+    std::vector<std::string> player_handlers(ProgramSlot slot) const;
+
     /// An acknowledgement that a statement waits for, from the slot's program or its client.
     std::uint64_t register_pending(ProgramSlot slot, bool from_client);
     void ack_pending(ProgramSlot slot, bool from_client, std::uint64_t id);
@@ -148,6 +153,7 @@ private:
         std::shared_ptr<Outbox> outbox;  // none for the host
         std::shared_ptr<SlotQueue> queue;
         Offsets offsets;
+        std::set<std::string> handlers;
     };
     struct Pending {
         ProgramSlot slot;
@@ -160,15 +166,22 @@ private:
         std::chrono::steady_clock::time_point next{};
     };
 
-    const Player* find(ProgramSlot slot) const;
-    bool reaches(const Address& to, const Player& player) const;
-    void put(const Address& to, const SharedMessage& message);
-    /// Positions of sprites are told each player as they see them.
-    void send_graphics(const Audience& audience, const GfxCommand& command);
-    void send_sprites(ProgramSlot slot, const std::vector<GfxCommand>& commands);
+    const Player* find(ProgramSlot slot) const;  // under the lock
+    void tell_of_player(const PlayerRecord& player, bool joined);
+    void end_pending(ProgramSlot slot);
+
+    /// Whether players may hear of a sprite's changes, and not only its program's own.
+    bool is_shared(SpriteId sprite, const Audience& audience) const;
+    /// Each player is told places as they see them. `only`: nobody else gets it.
+    void send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only = {});
+    void send_sprites(ProgramSlot slot, std::string_view room);
+    std::vector<SharedMessage> step_messages(const StepResult& step, const std::vector<bool>& seen,
+                                             const Offsets& offsets) const;
+    void relay_shader(ProgramSlot program, const GfxCommand& command);
+
     OutboundMessage state_update() const;
     void changed(Change& kind);
-    void send_changes(std::optional<std::chrono::steady_clock::time_point> due);
+    void send_changes(bool all);  // or only those whose time has come; under `sending`
     void send_waiting(const std::stop_token& stop);
 
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
@@ -185,7 +198,7 @@ private:
     std::condition_variable_any slot_freed;
     std::atomic<std::size_t> scrolled{0};  // players with offsets; mostly there are none
     RoomScenes scenes;
-    std::map<std::string, GfxCommand::CreateShader> shaders;
+    std::map<std::string, SharedMessage> shaders;  // the last `CreateShader` of each name
 
     std::mutex pending_lock;
     std::map<std::uint64_t, std::shared_ptr<Pending>> pending;

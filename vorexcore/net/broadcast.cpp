@@ -1,0 +1,216 @@
+// What the players' clients are sent, and who gets it.
+#include <algorithm>
+#include <tuple>
+
+#include "vorexcore/net/net_state.h"
+
+namespace vorex {
+
+using C = GfxCommand;
+
+// ---- messages ----
+
+void NetState::broadcast(const Address& to, const OutboundMessage& message) {
+    const SharedMessage encoded = encode_outbound_message(message);
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players) {
+        const bool gets = to.kind == Address::everyone       ? true
+                          : to.kind == Address::everyone_but ? slot != to.slot
+                          : to.kind == Address::player       ? slot == to.slot
+                                                             : player.record.room == to.name;
+        if (gets && player.outbox) player.outbox->put_or_warn(encoded);
+    }
+}
+
+void NetState::send_client_signal(const Address& to, OutboundMessage::ClientSignal signal) {
+    std::lock_guard hold(sending);
+    send_changes(true);
+    broadcast(to, {std::move(signal)});
+}
+
+// ---- places as each player sees them ----
+
+namespace {
+
+/// The layers of the sprites that a command moves. The world is asked before any lock is taken.
+void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<SpriteId, std::uint8_t>& layers) {
+    if (const auto* move = command.value.get_if<C::MoveSprite>()) {
+        const auto sprite = world.sprite_state(move->id);
+        layers[move->id] = sprite ? sprite->layer : 0;
+    } else if (const auto* batch = command.value.get_if<C::Batch>()) {
+        for (const auto& inner : batch->commands) note_layers(inner, world, layers);
+    }
+}
+
+template <class Offsets>
+void take_off(const Offsets& offsets, std::uint8_t layer, auto& placed) {
+    const auto found = offsets.find(layer);
+    if (found == offsets.end()) return;
+    placed.x -= found->second.x;
+    placed.y -= found->second.y;
+}
+
+template <class Offsets>
+void shift(GfxCommand& command, const Offsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
+    if (auto* move = command.value.get_if<C::MoveSprite>()) {
+        const auto layer = layers.find(move->id);
+        take_off(offsets, layer == layers.end() ? 0 : layer->second, *move);
+    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
+        take_off(offsets, set->layer.value_or(0), *set);
+    } else if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
+        for (auto& one : update->updates) take_off(offsets, one.layer.value_or(0), one);
+    } else if (auto* batch = command.value.get_if<C::Batch>()) {
+        for (auto& inner : batch->commands) shift(inner, offsets, layers);
+    }
+}
+
+}  // namespace
+
+void NetState::send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only) {
+    std::map<SpriteId, std::uint8_t> layers;
+    if (scrolled) note_layers(command, *world, layers);
+    SharedMessage plain;  // shared by all who haven't scrolled
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players) {
+        if (!player.outbox || (only && slot != *only) || !audience.reaches(slot, player.record.room)) continue;
+        if (player.offsets.empty()) {
+            if (!plain) plain = encode_graphics_frame(command);
+            player.outbox->put_or_warn(plain);
+        } else {
+            GfxCommand own = command;
+            shift(own, player.offsets, layers);
+            player.outbox->put_or_warn(encode_graphics_frame(own));
+        }
+    }
+}
+
+// ---- what programs do with sprites and shaders ----
+
+namespace {
+
+std::optional<SpriteId> sprite_of(const GfxCommand& command) {
+    std::optional<SpriteId> sprite;
+    const auto of = [&]<class Case>(std::uint32_t Case::*member) {
+        if (const auto* one = command.value.get_if<Case>()) sprite = one->*member;
+    };
+    of(&C::MoveSprite::id), of(&C::SetSprite::id), of(&C::EnableSprite::id), of(&C::DisableSprite::id);
+    of(&C::HideSprite::id), of(&C::ShowSprite::id), of(&C::SetSpriteTag::id), of(&C::SetSpriteAlpha::id);
+    of(&C::SetSpritePattern::id), of(&C::DeleteSpritePattern::id);
+    of(&C::SetSpriteShader::id), of(&C::UpdateSpriteShaderParams::id);
+    return sprite;
+}
+
+bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle && sprite < SpriteWorld::first_local; }
+
+/// Everyone in the room, whoever owns the sprite.
+Audience all_in(std::string room) { return {NetState::host_slot, true, std::move(room)}; }
+
+}  // namespace
+
+std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command) {
+    if (const auto sprite = sprite_of(command)) {
+        if (is_particle(*sprite) && !config.particles)
+            return program == host_slot ? std::nullopt : std::optional(std::move(command));
+        auto audience = world->sprite_audience(*sprite);
+        send_graphics(all_in(audience ? std::move(audience->room) : ""), command);
+        return {};
+    }
+    if (command.value.get_if<C::DefinePattern>()) {  // or players would be told of patterns that they don't know
+        send_graphics(all_in(""), command);
+        return {};
+    }
+    if (command.value.get_if<C::CreateShader>() || command.value.get_if<C::SetLayerShader>() ||
+        command.value.get_if<C::UpdateLayerShaderParams>()) {
+        relay_shader(program, command);
+        return {};
+    }
+    if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
+        std::vector<std::pair<Audience, C::SpriteStateUpdate>> parts;
+        for (auto& one : update->updates) {
+            const auto audience = world->sprite_audience(one.id);
+            if (!audience) continue;
+            auto part = std::ranges::find(parts, *audience, [](auto& known) { return known.first; });
+            if (part == parts.end()) part = parts.insert(part, {*audience, {}});
+            part->second.updates.push_back(std::move(one));
+        }
+        for (auto& [audience, part] : parts) send_graphics(audience, {std::move(part)});
+        return {};
+    }
+    auto* batch = command.value.get_if<C::Batch>();
+    if (!batch) return program == host_slot ? std::nullopt : std::optional(std::move(command));
+
+    // Sprites of one room stay together, so that players see all changes at once.
+    std::vector<std::pair<std::string, C::Batch>> rooms;
+    C::Batch rest;
+    for (auto& inner : batch->commands) {
+        const auto sprite = sprite_of(inner);
+        if (!sprite || (is_particle(*sprite) && !config.particles)) {
+            if (auto left = relay(program, std::move(inner))) rest.commands.push_back(std::move(*left));
+            continue;
+        }
+        const auto audience = world->sprite_audience(*sprite);
+        const std::string room = audience ? audience->room : "";
+        auto part = std::ranges::find(rooms, room, [](auto& known) { return known.first; });
+        if (part == rooms.end()) part = rooms.insert(part, {room, {}});
+        part->second.commands.push_back(std::move(inner));
+    }
+    for (auto& [room, part] : rooms) {
+        const bool is_one = part.commands.size() == 1;
+        send_graphics(all_in(room), is_one ? std::move(part.commands[0]) : GfxCommand{std::move(part)});
+    }
+    if (rest.commands.empty()) return {};
+    return GfxCommand{std::move(rest)};
+}
+
+/// Every program makes the same shaders, which players need but once.
+void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
+    if (const auto* shader = command.value.get_if<C::CreateShader>()) {
+        const SharedMessage encoded = encode_graphics_frame(command);
+        std::unique_lock hold(lock);
+        SharedMessage& known = shaders[shader->name];
+        if (known && known->bytes() == encoded->bytes()) return;
+        known = encoded;
+        for (const auto& [slot, player] : players)
+            if (player.outbox) player.outbox->put_or_warn(encoded);
+        return;
+    }
+    if (program == host_slot) return send_layer_command(std::string(RoomScenes::everywhere), command);
+    send_graphics(all_in(player_room(program)), command);
+}
+
+// ---- what the world does ----
+
+std::vector<SharedMessage> NetState::step_messages(const StepResult& step, const std::vector<bool>& seen,
+                                                   const Offsets& offsets) const {
+    std::vector<SharedMessage> messages;
+    C::SpriteStateUpdate moved;
+    for (const auto& update : step.updates) {
+        if (!seen[update.audience]) continue;
+        if (update.appears) messages.push_back(encode_graphics_frame({C::EnableSprite{update.id}}));
+        moved.updates.push_back(step.entry(update));
+        take_off(offsets, update.layer, moved.updates.back());
+    }
+    if (!moved.updates.empty()) messages.push_back(encode_graphics_frame({std::move(moved)}));
+    for (const auto& [id, audience] : step.removed)
+        if (seen[audience]) messages.push_back(encode_graphics_frame({C::DisableSprite{id}}));
+    for (const auto& [command, audience] : step.shaders)
+        if (seen[audience]) messages.push_back(encode_graphics_frame(command));
+    return messages;
+}
+
+void NetState::send_step(const StepResult& step) {
+    if (step.audiences.empty()) return;
+    std::map<std::pair<std::vector<bool>, Offsets>, std::vector<SharedMessage>> views;
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players) {
+        if (!player.outbox) continue;
+        std::vector<bool> seen;
+        for (const Audience& audience : step.audiences) seen.push_back(audience.reaches(slot, player.record.room));
+        if (std::ranges::find(seen, true) == seen.end()) continue;
+        const auto [view, is_new] = views.try_emplace({std::move(seen), player.offsets});
+        if (is_new) view->second = step_messages(step, view->first.first, view->first.second);
+        for (const auto& message : view->second) player.outbox->put_or_warn(message);
+    }
+}
+
+}  // namespace vorex

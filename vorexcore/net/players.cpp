@@ -1,0 +1,162 @@
+// Who is in the game.
+#include <algorithm>
+
+#include "vorexcore/net/net_state.h"
+
+namespace vorex {
+
+using Clock = std::chrono::steady_clock;
+using C = GfxCommand;
+
+NetState::NetState(RoomConfig given, std::shared_ptr<SpriteWorld> world)
+    : config(std::move(given)),
+      world(std::move(world)),
+      host_fields(config.host_data),
+      sender([this](const std::stop_token& stop) { send_waiting(stop); }) {
+    Player host{.record = {.slot = host_slot, .name = "Host", .is_host = true},
+                .fields = std::make_shared<SharedFields>(config.player_data),
+                .queue = std::make_shared<SlotQueue>()};
+    host.record.data = host.fields->object;
+    std::unique_lock hold(lock);
+    players.emplace(host_slot, std::move(host));
+}
+
+NetState::~NetState() = default;
+
+std::uint64_t NetState::tick() const {
+    const std::chrono::milliseconds period(1000 / config.tick_rate);
+    return 1 + static_cast<std::uint64_t>((Clock::now() - started) / period);
+}
+
+const NetState::Player* NetState::find(ProgramSlot slot) const {
+    const auto found = players.find(slot);
+    return found == players.end() ? nullptr : &found->second;
+}
+
+std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, std::shared_ptr<Outbox> outbox,
+                                                std::chrono::milliseconds patience) {
+    Player player{.record = {.name = identity.name, .user_id = identity.sub},
+                  .fields = std::make_shared<SharedFields>(config.player_data),
+                  .outbox = std::move(outbox),
+                  .queue = std::make_shared<SlotQueue>()};
+    player.record.data = player.fields->object;
+
+    std::optional<ProgramSlot> slot;
+    const auto is_settled = [&] {
+        for (unsigned free = 1; free < config.max_players && !slot; ++free)
+            if (!players.contains(static_cast<ProgramSlot>(free))) slot = static_cast<ProgramSlot>(free);
+        return slot || std::ranges::all_of(players, [](auto& one) { return one.second.record.connected; });
+    };
+    PlayerRecord record;
+    {
+        std::unique_lock hold(lock);
+        slot_freed.wait_for(hold, patience, is_settled);
+        if (!slot) return {};
+        player.record.slot = *slot;
+        record = players.emplace(*slot, std::move(player)).first->second.record;
+    }
+    tell_of_player(record, true);
+    broadcast(Address::all_but(*slot), {OutboundMessage::NetPlayerJoined{*slot, record.name}});
+    return slot;
+}
+
+void NetState::send_join_messages(ProgramSlot slot) {
+    std::shared_ptr<Outbox> outbox;
+    {
+        std::shared_lock hold(lock);
+        if (const Player* player = find(slot)) outbox = player->outbox;
+    }
+    if (!outbox) return;
+    // Whatever changes from here on waits in the box, behind all this.
+    outbox->put_join_message(encode_outbound_message(
+        {OutboundMessage::NetJoined{slot, config.name, config.max_players, config.tick_rate, config.stream}}));
+
+    const std::string room = player_room(slot);
+    std::vector<SharedMessage> shaders_worn;
+    for (const SpriteId sprite : world->sprites()) {
+        const auto audience = world->sprite_audience(sprite);
+        if (!audience || !is_shared(sprite, *audience) || !Audience::in_room(audience->room, room)) continue;
+        if (const auto record = world->set_sprite_record(sprite))
+            outbox->put_join_message(encode_graphics_frame({*record}));
+        if (const auto shader = world->sprite_shader(sprite)) shaders_worn.push_back(encode_graphics_frame({*shader}));
+    }
+    outbox->put_join_message(encode_outbound_message(state_update()));
+
+    std::vector<GfxCommand> layers;
+    {
+        std::shared_lock hold(lock);
+        for (const auto& [name, shader] : shaders) outbox->put_join_message(shader);
+        layers = scenes.items(room);
+    }
+    for (const auto& command : layers) outbox->put_join_message(encode_graphics_frame(command));
+    for (auto& shader : shaders_worn) outbox->put_join_message(std::move(shader));
+    outbox->release();
+}
+
+bool NetState::disconnect_player(ProgramSlot slot) {
+    PlayerRecord record;
+    {
+        std::unique_lock hold(lock);
+        const auto player = players.find(slot);
+        if (player == players.end() || !player->second.record.connected) return false;
+        player->second.record.connected = false;
+        record = player->second.record;
+    }
+    end_pending(slot);
+    tell_of_player(record, false);
+    broadcast(Address::all_but(slot), {OutboundMessage::NetPlayerLeft{slot}});
+    return true;
+}
+
+void NetState::remove_player(ProgramSlot slot) {
+    disconnect_player(slot);
+    for (const auto& [sprite, audience] : world->remove_program(slot))
+        if (is_shared(sprite, audience)) send_graphics({host_slot, true, audience.room}, {C::DisableSprite{sprite}});
+    Player removed;  // dies after the lock is let go
+    {
+        std::unique_lock hold(lock);
+        const auto player = players.find(slot);
+        if (player == players.end()) return;
+        removed = std::move(player->second);
+        players.erase(player);
+        scrolled -= !removed.offsets.empty();
+    }
+    slot_freed.notify_all();
+}
+
+// ---- asking ----
+
+std::vector<PlayerRecord> NetState::player_records() const {
+    std::vector<PlayerRecord> records;
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players) records.push_back(player.record);
+    return records;
+}
+
+std::optional<PlayerRecord> NetState::player_identity(ProgramSlot slot) const {
+    std::shared_lock hold(lock);
+    const Player* player = find(slot);
+    return player ? std::optional(player->record) : std::nullopt;
+}
+
+std::string NetState::player_room(ProgramSlot slot) const {
+    std::shared_lock hold(lock);
+    const Player* player = find(slot);
+    return player ? player->record.room : "";
+}
+
+std::optional<ProgramSlot> NetState::find_connected_slot(std::string_view user_id) const {
+    if (user_id.empty()) return {};
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players)
+        if (player.record.connected && player.record.user_id == user_id) return slot;
+    return {};
+}
+
+std::size_t NetState::connected_count() const {
+    std::shared_lock hold(lock);
+    return static_cast<std::size_t>(std::ranges::count_if(
+        players, [](auto& one) { return one.second.record.connected && !one.second.record.is_host; }));
+}
+
+}  // namespace vorex

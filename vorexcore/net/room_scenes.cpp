@@ -1,0 +1,117 @@
+#include "vorexcore/net/room_scenes.h"
+
+#include <algorithm>
+
+namespace vorex {
+
+using C = GfxCommand;
+
+std::vector<GfxCommand> layer_settings_commands(const LayerState& settings, std::uint8_t layer) {
+    std::vector<GfxCommand> commands;
+    C::SetLayer plain{.id = layer,
+                      .visible = settings.visible,
+                      .alpha = settings.alpha,
+                      .wrap_x = settings.wrap_x,
+                      .wrap_y = settings.wrap_y};
+    if (settings.clip) {
+        const auto& [x1, y1, x2, y2] = *settings.clip;
+        plain.clip_x1 = x1, plain.clip_y1 = y1, plain.clip_x2 = x2, plain.clip_y2 = y2;
+    }
+    if (plain.visible || plain.alpha || plain.wrap_x || plain.wrap_y || settings.clip) commands.push_back({plain});
+    if (settings.plane) commands.push_back({*settings.plane});
+    return commands;
+}
+
+/// The layer that a command sets up; none if it does nothing of that kind.
+static std::optional<std::uint8_t> layer_of(const GfxCommand& command) {
+    std::optional<std::uint8_t> layer;
+    const auto of = [&]<class Case>(std::uint8_t Case::*member) {
+        if (const auto* one = command.value.get_if<Case>()) layer = one->*member;
+    };
+    of(&C::CreateLayer::id), of(&C::SetLayer::id), of(&C::SetLayerPlane::layer), of(&C::CreateTilemap::layer_id);
+    of(&C::DestroyTilemap::layer_id), of(&C::FreeLayer::id), of(&C::DestroyLayer::id);
+    of(&C::SetLayerShader::id), of(&C::UpdateLayerShaderParams::id);
+    return layer;
+}
+
+void RoomScenes::Layer::record(const GfxCommand& command) {
+    if (const auto* create = command.value.get_if<C::CreateLayer>()) {
+        made = *create;
+        map.reset();
+        settings.remade();
+    } else if (const auto* set = command.value.get_if<C::SetLayer>()) {
+        settings.apply(*set);
+    } else if (const auto* plane = command.value.get_if<C::SetLayerPlane>()) {
+        settings.apply(*plane);
+    } else if (const auto* tiles = command.value.get_if<C::CreateTilemap>()) {
+        map = *tiles;
+    } else if (command.value.get_if<C::DestroyTilemap>()) {
+        map.reset();
+    } else if (const auto* worn = command.value.get_if<C::SetLayerShader>()) {
+        shader = worn->shader ? std::optional(*worn) : std::nullopt;
+        shader_params.reset();
+    } else if (const auto* params = command.value.get_if<C::UpdateLayerShaderParams>()) {
+        shader_params = *params;
+    }
+}
+
+void RoomScenes::record(const std::string& room, const GfxCommand& command) {
+    if (command.value.get_if<C::ResetLayers>()) return clear();
+    const auto layer = layer_of(command);
+    if (!layer) return;
+    const bool is_end = command.value.get_if<C::FreeLayer>() || command.value.get_if<C::DestroyLayer>();
+    const auto change = [&](Scene& scene) {
+        if (is_end)
+            scene.erase(*layer);
+        else
+            scene[*layer].record(command);
+    };
+    change(rooms[room]);
+    if (room == everywhere)
+        for (auto& [name, scene] : rooms)
+            if (name != everywhere && scene.contains(*layer)) change(scene);
+}
+
+RoomScenes::Scene RoomScenes::scene(const std::string& room) const {
+    const auto own = rooms.find(room), common = rooms.find(everywhere);
+    Scene all = own == rooms.end() ? Scene() : own->second;
+    if (common != rooms.end()) all.insert(common->second.begin(), common->second.end());
+    return all;
+}
+
+std::vector<GfxCommand> RoomScenes::items(const std::string& room) const {
+    std::vector<GfxCommand> commands;
+    for (const auto& [id, layer] : scene(room)) {
+        if (layer.made) commands.push_back({*layer.made});
+        if (layer.map) commands.push_back({*layer.map});
+        std::ranges::move(layer_settings_commands(layer.settings, id), std::back_inserter(commands));
+        if (layer.shader) commands.push_back({*layer.shader});
+        if (layer.shader_params) commands.push_back({*layer.shader_params});
+    }
+    return commands;
+}
+
+std::vector<GfxCommand> RoomScenes::removals(const std::string& from, const std::string& to) const {
+    std::vector<GfxCommand> commands;
+    const Scene next = scene(to);
+    for (const auto& [id, layer] : scene(from))
+        if (const auto same = next.find(id); layer.map && (same == next.end() || !same->second.map))
+            commands.push_back({C::DestroyTilemap{id}});
+    return commands;
+}
+
+LayerState RoomScenes::settings(const std::string& room, std::uint8_t layer) const {
+    const Scene all = scene(room);
+    const auto found = all.find(layer);
+    return found == all.end() ? LayerState() : found->second.settings;
+}
+
+void RoomScenes::push(bool fast) { stack.push_back(fast ? std::nullopt : std::optional(rooms)); }
+
+void RoomScenes::pop() {
+    if (stack.empty()) return;
+    if (stack.back()) rooms = std::move(*stack.back());
+    stack.pop_back();
+}
+
+}  // namespace vorex

@@ -1,0 +1,119 @@
+// Which room a player is in, and what they therefore see.
+#include <algorithm>
+
+#include "vorexcore/net/net_state.h"
+
+namespace vorex {
+
+using C = GfxCommand;
+
+/// Everyone in the room, whoever owns the sprite.
+static Audience all_in(std::string room) { return {NetState::host_slot, true, std::move(room)}; }
+
+bool NetState::is_shared(SpriteId sprite, const Audience& audience) const {
+    return sprite < SpriteWorld::first_particle || audience.synced;
+}
+
+/// Whether a room is one of several: those of no room and of "_global" are everywhere.
+static bool is_apart(std::string_view room) { return !Audience::in_room(room, ""); }
+
+void NetState::set_room(ProgramSlot slot, const std::string& room) {
+    const std::string before = player_room(slot);
+    if (before == room) return;
+
+    std::vector<std::pair<SpriteId, std::string>> own;
+    for (const SpriteId sprite : world->sprites_of_program(slot))
+        if (const auto audience = world->sprite_audience(sprite); audience && is_shared(sprite, *audience))
+            own.emplace_back(sprite, audience->room);
+    for (const auto& [sprite, in] : own) send_graphics(all_in(in), {C::DisableSprite{sprite}});
+    {
+        std::unique_lock hold(lock);
+        const auto player = players.find(slot);
+        if (player == players.end()) return;
+        player->second.record.room = room;
+    }
+    for (auto& [sprite, in] : own) {
+        if (in != before || !is_apart(before)) continue;
+        in = room;
+        world->change_sprite(slot, sprite, [&](SpriteState& state) { state.room = room; });
+    }
+
+    const auto tell = [&](const GfxCommand& command) { send_graphics(all_in(""), command, slot); };
+    if (is_apart(before))
+        for (const SpriteId sprite : world->room_sprites(before)) tell({C::DisableSprite{sprite}});
+    std::vector<GfxCommand> layers;
+    {
+        std::shared_lock hold(lock);
+        layers = scenes.removals(before, room);
+        if (is_apart(room)) std::ranges::move(scenes.items(room), std::back_inserter(layers));
+    }
+    for (const auto& command : layers) tell(command);
+    const auto is_own = [&](SpriteId sprite) {
+        return std::ranges::count(own, sprite, [](auto& one) { return one.first; }) != 0;
+    };
+    if (is_apart(room))
+        for (const SpriteId sprite : world->room_sprites(room))
+            if (const auto record = is_own(sprite) ? std::nullopt : world->set_sprite_record(sprite)) tell({*record});
+    for (const auto& [sprite, in] : own)
+        if (const auto record = world->set_sprite_record(sprite)) send_graphics(all_in(in), {*record});
+    changed(player_changes);
+}
+
+void NetState::set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y) {
+    std::string room;
+    {
+        std::unique_lock hold(lock);
+        const auto player = players.find(slot);
+        if (player == players.end()) return;
+        Offsets& offsets = player->second.offsets;
+        const auto before = offsets.find(layer);
+        const Offset offset{x, y};
+        if (offset == (before == offsets.end() ? Offset() : before->second)) return;
+        scrolled -= !offsets.empty();
+        if (offset == Offset())
+            offsets.erase(layer);
+        else
+            offsets[layer] = offset;
+        scrolled += !offsets.empty();
+        room = player->second.record.room;
+    }
+    C::Batch moved;
+    for (const SpriteId sprite : world->sprites_on_layer(layer)) {
+        const auto audience = world->sprite_audience(sprite);
+        const auto at = world->world_transform(sprite);
+        if (at && audience &&
+            (audience->owner == slot || (is_shared(sprite, *audience) && Audience::in_room(audience->room, room))))
+            moved.commands.push_back({C::MoveSprite{sprite, static_cast<float>(at->x), static_cast<float>(at->y)}});
+    }
+    if (!moved.commands.empty()) send_graphics(all_in(""), {std::move(moved)}, slot);
+}
+
+void NetState::send_layer_command(const std::string& room, const GfxCommand& command) {
+    {
+        std::unique_lock hold(lock);
+        scenes.record(room, command);
+    }
+    send_graphics(all_in(room), command);
+}
+
+LayerState NetState::room_layer_settings(const std::string& room, std::uint8_t layer) const {
+    std::shared_lock hold(lock);
+    return scenes.settings(room, layer);
+}
+
+void NetState::clear_tilemap_records() {
+    std::unique_lock hold(lock);
+    scenes.clear();
+}
+
+void NetState::push_room_tilemaps(bool fast) {
+    std::unique_lock hold(lock);
+    scenes.push(fast);
+}
+
+void NetState::pop_room_tilemaps() {
+    std::unique_lock hold(lock);
+    scenes.pop();
+}
+
+}  // namespace vorex
