@@ -27,6 +27,15 @@ inline Boundary wall(const char* tag, double x1, double y1, double x2, double y2
     return {.tag = tag, .x1 = x1, .y1 = y1, .x2 = x2, .y2 = y2, .solid = true};
 }
 
+/// Reads constants, and whatever `defer` makes of the rest.
+struct Reader : PatternReader {
+    std::function<DeferredPointer(const saved::Expr&)> make = [](auto&) { return nullptr; };
+    DeferredPointer defer(const saved::Expr& value) override { return make(value); }
+    const std::vector<PatternStep>* branch(const PatternStep& step) override {
+        return &step.value.get_if<PatternStep::If>()->branches.at(0).steps;
+    }
+};
+
 /// What a handler gets, written like a game's author would see it.
 inline std::string described(const CollisionRecord& record) {
     const auto whole = [](double number) { return std::to_string(std::lround(number)); };

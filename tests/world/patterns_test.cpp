@@ -135,14 +135,16 @@ TEST_F(Patterns, TheirSavedFormReadsBack) {
     };
     const DeferredPointer x = std::make_shared<Expression>(saved::Expr::Var{"x"});
     const SpritePattern pattern{"p",
-                                    {{Step::Behavior{"go", 2., x}},
-                                     {Command{.kind = Command::FADE, .when = true}},
-                                     {Command{.kind = Command::EVENT, .text = x, .sync = true}},
-                                     {Step::WaitFor{"hit", 30.}}},
-                                    true};
+                                {{Step::Behavior{"go", 2., x}},
+                                 {Command{.kind = Command::FADE, .when = true}},
+                                 {Command{.kind = Command::EVENT, .text = x, .sync = true}},
+                                 {Step::WaitFor{"hit", 30.}}},
+                                true};
     const SavedPattern saved = saved_pattern(pattern).value();
-    const auto defer = [](const saved::Expr& value) { return std::make_shared<Expression>(value); };
-    const SpritePattern again{"p", run_steps(saved.steps, defer), saved.is_loop};
+    Reader reader;
+    reader.make = [](const saved::Expr& value) { return std::make_shared<Expression>(value); };
+    const PatternStep chosen = PatternStep::If{{{saved::Expr::Number{1}, saved.steps}}, {}};
+    const SpritePattern again{"p", run_steps({chosen}, reader), saved.is_loop};
     EXPECT_EQ(record::to_json(saved_pattern(again).value()), record::to_json(saved));
     EXPECT_THAT(record::to_json(saved), testing::HasSubstr("DurationWhen"));
     EXPECT_FALSE(saved_pattern({"q", {{Step::Behavior{DeferredPointer(std::make_shared<Asked>())}}}, false}));

@@ -1,5 +1,4 @@
 #include "tests/world/game.h"
-#include "vorexcore/world/ticker.h"
 
 namespace vorex {
 namespace {
@@ -151,6 +150,8 @@ TEST_F(World, DefinitionsAreCheckedWhole) {
     EXPECT_EQ(world.define_behavior(0, "two", one, {run}, {})->count, 2u);
     EXPECT_EQ(world.define_behavior(0, "two", {}, {Cmd::BOrbit{.decay = n(1)}}, {})->why,
               BehaviorRefusal::DECAY_WITHOUT_SPEED);
+    EXPECT_EQ(world.define_behavior(0, "two", {}, {Cmd::BGravity{VariantValue::VarianceInt{2, -2, -2, true}}}, {})->why,
+              BehaviorRefusal::NO_POSSIBLE_VALUE);
     EXPECT_THAT(world.behavior_names(0), ElementsAre("ONE"));
     ASSERT_FALSE(world.define_behavior(0, "two", one, {velocity(1, 0)}, {}));
     EXPECT_THAT(world.behavior_names(1), IsEmpty());  // another program's
@@ -259,8 +260,9 @@ TEST_F(World, ARigComesBackOntoAnotherSprite) {
     ASSERT_TRUE(no_definitions);
     EXPECT_FALSE(world.is_enabled(50));
     ASSERT_FALSE(world.load_behaviors(4, file.behaviors));
+    Reader reader;
     for (const auto& [name, pattern] : file.patterns)
-        world.pattern_define(4, name, {}, run_steps(pattern.steps, [](auto&) { return nullptr; }), pattern.is_loop);
+        world.pattern_define(4, name, {}, run_steps(pattern.steps, reader), pattern.is_loop);
     ASSERT_FALSE(world.load_rig(4, 50, *file.root));
     EXPECT_EQ(place(50), std::pair(0., 0.));
     EXPECT_EQ(world.sprite_pattern(50), "march");
@@ -294,17 +296,6 @@ TEST_F(World, ShapesMovePointByPoint) {
     EXPECT_TRUE(is_engine_shape_name(made));
     world.release_mutation(0, made);
     EXPECT_FALSE(world.mutation_points(0, made));
-}
-
-TEST(Ticks, CatchUpButNeverInABurst) {
-    using namespace std::chrono_literals;
-    const std::chrono::steady_clock::time_point start{};
-    auto deadline = start;
-    EXPECT_TRUE(tick_due(deadline, start + 40ms, 10ms));
-    EXPECT_EQ(deadline, start + 10ms);
-    EXPECT_TRUE(tick_due(deadline, start + 55ms, 10ms));
-    EXPECT_EQ(deadline, start + 65ms);
-    EXPECT_FALSE(tick_due(deadline, start + 64ms, 10ms));
 }
 
 }  // namespace

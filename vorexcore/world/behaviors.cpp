@@ -48,9 +48,11 @@ std::size_t BehaviorDefinition::animates() const {
 }
 
 std::optional<BehaviorRefusal> BehaviorDefinition::fault() const {
-    for (const BehaviorCmd& command : commands)
+    for (const BehaviorCmd& command : commands) {
         if (auto* orbit = command.value.get_if<Cmd::BOrbit>(); orbit && orbit->decay && !orbit->speed)
             return BehaviorRefusal{.why = BehaviorRefusal::DECAY_WITHOUT_SPEED};
+        if (excludes_every_value(command)) return BehaviorRefusal{.why = BehaviorRefusal::NO_POSSIBLE_VALUE};
+    }
     if (const std::size_t count = animates(); count > 1)
         return BehaviorRefusal{.why = BehaviorRefusal::SEVERAL_ANIMATES, .count = count};
     return {};

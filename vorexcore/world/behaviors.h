@@ -33,6 +33,7 @@ struct BehaviorRefusal {
         UNKNOWN_INCLUDE,      // `name` is the included behaviour
         SEVERAL_ANIMATES,     // `count` of them, those of the included behaviours among them
         DECAY_WITHOUT_SPEED,  // in a BORBIT
+        NO_POSSIBLE_VALUE,    // a VARIANCEINT with NONZERO that could only give 0
         PARAMETER_KIND,       // `name` is the parameter; `expected` and `given` are kinds
         ALREADY_ANIMATED,     // `name` is the behaviour on the sprite that animates it
         NO_DURATIONS,         // FRAMERATE OFSPRITE with an image that has none. For this and the next two, `image` is

@@ -178,9 +178,9 @@ void SpriteWorld::World::find_contacts() {
                 if (auto* collision = command.get<run::Collision>(); collision && collision->phase == phase)
                     called.push_back(collision->handler);
             if (called.empty()) continue;
-            auto& waiting = data(one.sprite->state.owner).waiting.collisions;
-            waiting.push_back(one.record);
-            waiting.back().handlers = std::move(called);
+            CollisionRecord record = one.record;
+            record.handlers = std::move(called);
+            wait_for_turn(data(one.sprite->state.owner).waiting.collisions, std::move(record));
         }
     begun.clear();
 }

@@ -33,17 +33,21 @@ static_assert(sizeof(GridPlace) == 64);
 /// Each thing lies in the cells that it touches, which are as large as itself, so that it is never in more than four.
 /// All cells share a table of lists. A thing has a GridPlace called `in_grid`.
 template <class Thing>
-class Grid {
+class NearbyGrid {
 public:
     /// Moves a thing to where it is now, or puts it in.
     void place(Thing& thing, const CollisionBox& area) {
         GridPlace& place = thing.in_grid;
         place.area = area;
-        const GridCells cells = cells_of(area);
-        if (cells == place.cells) return;
+        const GridCells cells = cells_of(area), &old = place.cells;
+        // Once it lies in more cells than it needs it stays there, so that a moving thing changes them rarely.
+        if (cells.level == old.level && cells.x >= old.x && cells.y >= old.y &&
+            cells.x + cells.columns <= old.x + old.columns && cells.y + cells.rows <= old.y + old.rows)
+            return;
         remove(thing);
         place.cells = cells;
         ++at_level[cells.level];
+        used_levels |= 1u << cells.level;
         if (++things > lists.size()) grow();
         put_in(thing);
     }
@@ -63,7 +67,7 @@ public:
                 }
         }
         thing.in_grid.cells = {};
-        --at_level[cells.level];
+        if (!--at_level[cells.level]) used_levels &= ~(1u << cells.level);
         --things;
     }
     /// Visits each thing whose area the box touches, once and in no order. The visit must not search or change
@@ -86,8 +90,8 @@ public:
                 visit(*thing);
             }
         };
-        for (std::uint8_t level = 0; level < levels; ++level) {
-            if (!at_level[level]) continue;
+        for (std::uint32_t left = used_levels; left; left &= left - 1) {
+            const auto level = std::uint8_t(std::countr_zero(left));
             const std::int64_t x1 = cell(box.x1, level), y1 = cell(box.y1, level), x2 = cell(box.x2, level),
                                y2 = cell(box.y2, level);
             if ((x2 - x1 + 1) * (y2 - y1 + 1) > std::int64_t(lists.size())) {
@@ -101,10 +105,15 @@ public:
 
 private:
     static constexpr std::uint8_t levels = 24;
+    static constexpr auto scales = [] {
+        std::array<double, levels> all{1. / 64};
+        for (std::size_t level = 1; level < levels; ++level) all[level] = all[level - 1] / 2;
+        return all;
+    }();
 
     static std::int32_t cell(double at, std::uint8_t level) {
         constexpr double far = 1 << 30;
-        return at == at ? std::int32_t(std::floor(std::clamp(std::ldexp(at, -6 - level), -far, far))) : 0;
+        return at == at ? std::int32_t(std::floor(std::clamp(at * scales[level], -far, far))) : 0;
     }
     static GridCells cells_of(const CollisionBox& area) {
         const double size = std::max(area.x2 - area.x1, area.y2 - area.y1) / 64;
@@ -141,6 +150,7 @@ private:
 
     std::vector<std::vector<Thing*>> lists = std::vector<std::vector<Thing*>>(64);
     std::array<std::size_t, levels> at_level{};
+    std::uint32_t used_levels = 0;
     std::size_t things = 0;
     std::uint32_t search = 0;
 };

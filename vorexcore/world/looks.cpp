@@ -66,7 +66,7 @@ struct Looks {
         for (std::int64_t at = std::max(animate.shown + 1, last - std::int64_t(count) + 1); at <= last; ++at)
             for (const std::int32_t event : animate.events_on)
                 if (const std::uint32_t frame = animate.frames[at % count]; std::int64_t(frame) == event)
-                    world.data(state.owner).waiting.frames.push_back({name(), sprite.id, frame});
+                    wait_for_turn(world.data(state.owner).waiting.frames, {name(), sprite.id, frame});
         animate.shown = std::max(animate.shown, last);
         const std::uint32_t frame = animate.frames[last % count];
         if (state.image != animate.image) {

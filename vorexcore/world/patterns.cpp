@@ -303,20 +303,19 @@ void SpriteWorld::take_turn(ProgramSlot program, ProgramTurn& turn) {
 
 // ---- files ----
 
-std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps,
-                                      const std::function<DeferredPointer(const saved::Expr&)>& defer) {
+std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps, PatternReader& reader) {
     using saved::Expr;
     const auto text = [&](const Expr& from) -> StepText {
         if (auto* constant = from.value.get_if<Expr::String>()) return constant->value;
-        return defer(from);
+        return reader.defer(from);
     };
     const auto number = [&](const Expr& from) -> StepNumber {
         if (auto* constant = from.value.get_if<Expr::Number>()) return constant->value;
-        return defer(from);
+        return reader.defer(from);
     };
     const auto condition = [&](const Expr& from) -> StepCondition {
         if (auto* constant = from.value.get_if<Expr::Number>()) return constant->value != 0;
-        return defer(from);
+        return reader.defer(from);
     };
     const auto command = [&](const PatternCommand& from) {
         using Command = PatternRunStep::Command;
@@ -352,6 +351,9 @@ std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps,
             PatternRunStep::WaitFor runs{.event = text(wait->event)};
             if (wait->timeout_ticks) runs.timeout = number(*wait->timeout_ticks);
             made.push_back({std::move(runs)});
+        } else if (const auto* branch = reader.branch(step)) {
+            auto chosen = run_steps(*branch, reader);
+            std::ranges::move(chosen, std::back_inserter(made));
         }
     }
     return made;

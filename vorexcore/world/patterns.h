@@ -55,9 +55,17 @@ struct SpritePattern {
 };
 using PatternPointer = std::shared_ptr<const SpritePattern>;
 
-/// Steps as they run, from steps in which IF and SELECT have been decided already. `defer` wraps what isn't a constant.
-std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps,
-                                      const std::function<DeferredPointer(const saved::Expr&)>& defer);
+/// How the program that declares or loads a pattern reads its expressions.
+class PatternReader {
+public:
+    virtual ~PatternReader() = default;
+    /// Wraps what isn't a constant.
+    virtual DeferredPointer defer(const saved::Expr& value) = 0;
+    /// The steps of the branch of an IF or SELECT that counts now; null when none does.
+    virtual const std::vector<PatternStep>* branch(const PatternStep& step) = 0;
+};
+/// Steps as they run.
+std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps, PatternReader& reader);
 /// The other way round; none when a step is written in another language.
 std::optional<SavedPattern> saved_pattern(const SpritePattern& pattern);
 

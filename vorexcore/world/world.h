@@ -141,6 +141,14 @@ struct ProgramData {
     TurnRecords waiting;
 };
 
+/// A program that is too slow loses the oldest records. They go in bulk, since the list closes up behind them.
+template <class Record>
+void wait_for_turn(std::vector<Record>& waiting, Record record) {
+    constexpr std::size_t most = 10'000;
+    if (waiting.size() >= most) waiting.erase(waiting.begin(), waiting.begin() + most / 10);
+    waiting.push_back(std::move(record));
+}
+
 /// The numbers that are taken, so that free ones are found without asking for each.
 class TakenNumbers {
 public:
@@ -187,7 +195,7 @@ struct SpriteWorld::World {
     };
     std::vector<Awake> awake;
     bool awake_sorted = true;
-    Grid<Sprite> grid;
+    NearbyGrid<Sprite> grid;
     std::unordered_set<Sprite*> handlers;  // the sprites that have collision handlers
     struct Begun {
         Sprite* sprite;
@@ -196,7 +204,7 @@ struct SpriteWorld::World {
     std::vector<Begun> begun;  // contacts of this step
 
     std::list<WorldBoundary> boundaries;
-    Grid<WorldBoundary> boundary_grid;
+    NearbyGrid<WorldBoundary> boundary_grid;
     std::uint64_t boundaries_added = 0;
 
     struct Image {
