@@ -190,7 +190,12 @@ TEST(Guards, letInWhoHasTheSessionOrThePassword) {
     EXPECT_TRUE(check_admin_auth(state, {})) << "open until the setup is done";
     state.setup_completed = true;
     EXPECT_FALSE(check_admin_auth(state, {}));
-    EXPECT_FALSE(check_admin_auth(state, {.headers = {{"authorization", "Bearer "}}})) << "no session yet";
+    const auto admitted = [&](const Headers& headers) {
+        Request request;
+        request.headers = headers;
+        return check_admin_auth(state, request);
+    };
+    EXPECT_FALSE(admitted({{"authorization", "Bearer "}})) << "no session yet";
 
     const auto token = new_session_token();
     EXPECT_EQ(token.size(), 32u);
@@ -211,8 +216,7 @@ TEST(Guards, letInWhoHasTheSessionOrThePassword) {
         {{{"cookie", "ä=b; " + cookie + token}}, false},
         {{{"authorization", "Bearer ä"}, {"cookie", cookie + token}}, true},
     };
-    for (const auto& it : cases)
-        EXPECT_EQ(check_admin_auth(state, {.headers = it.headers}), it.enters) << it.headers[0].second;
+    for (const auto& it : cases) EXPECT_EQ(admitted(it.headers), it.enters) << it.headers[0].second;
 }
 
 TEST(Guards, letOnlyThisMachineIntoTheGameFolder) {

@@ -41,6 +41,7 @@ using Clock = std::chrono::steady_clock;
 constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t chunk_size = 65536, largest_head = 16384, largest_message = 1 << 20;
 constexpr auto http_patience = 30s, close_patience = 1s, drain_patience = 5s;
+constexpr auto round_time = 4ms;
 
 /// A connection ends by itself when its coroutine does; what went wrong there concerns nobody else.
 constexpr auto quietly = [](const std::exception_ptr&, auto&&...) {};
@@ -133,35 +134,31 @@ using ConnectionPtr = std::shared_ptr<Connection>;
 
 /// Connections whose outboxes have something to send. Programs hold their player's outbox for longer than the listener
 /// may live.
-class Senders : public std::enable_shared_from_this<Senders> {
+class Senders {
 public:
-    explicit Senders(asio::io_context& context) : context(&context) {}
+    /// `wake` is called, on whatever thread, when there are some again.
+    explicit Senders(std::function<void()> wake) : wake(std::move(wake)) {}
 
     void add(const std::weak_ptr<Connection>& connection) {
         std::lock_guard lock(mutex);
-        if (!context) return;
+        if (!wake) return;
         waiting.push_back(connection);
-        if (waiting.size() == 1) asio::post(*context, [self = shared_from_this()] { self->write(); });
+        if (waiting.size() == 1) wake();
+    }
+
+    std::vector<std::weak_ptr<Connection>> take() {
+        std::lock_guard lock(mutex);
+        return std::exchange(waiting, {});
     }
 
     void close() {
         std::lock_guard lock(mutex);
-        context = nullptr;
+        wake = nullptr;
     }
 
 private:
-    void write() {
-        std::vector<std::weak_ptr<Connection>> ready;
-        {
-            std::lock_guard lock(mutex);
-            ready.swap(waiting);
-        }
-        for (const auto& weak : ready)
-            if (auto connection = weak.lock()) connection->write();
-    }
-
     std::mutex mutex;
-    asio::io_context* context;
+    std::function<void()> wake;
     std::vector<std::weak_ptr<Connection>> waiting;
 };
 
@@ -225,7 +222,9 @@ struct Listener::Impl {
     const Router& router;
     Shared connections;
     asio::io_context context{1};
-    std::shared_ptr<Senders> senders = std::make_shared<Senders>(context);
+    std::shared_ptr<Senders> senders =
+        std::make_shared<Senders>([this] { asio::post(context, [this] { write_in_time(); }); });
+    asio::steady_timer next_round{context};
     tcp::acceptor acceptor{context};
     asio::steady_timer watch{context};
     std::thread thread;
@@ -393,6 +392,20 @@ struct Listener::Impl {
     }
 
     // WebSockets
+
+    /// Writes at once what comes after a pause, but else in rounds: a write costs the same for one message as for many.
+    void write_in_time() {
+        if (next_round.expiry() <= Clock::now()) return write();
+        next_round.async_wait([this](error_code error) {
+            if (!error) write();
+        });
+    }
+
+    void write() {
+        next_round.expires_after(round_time);
+        for (const auto& weak : senders->take())
+            if (auto connection = weak.lock()) connection->write();
+    }
 
     awaitable<void> talk(ConnectionPtr connection, std::shared_ptr<Upgrade> upgrade, std::string rest) {
         const std::string reply =
