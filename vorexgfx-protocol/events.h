@@ -17,6 +17,7 @@ struct RealAreaRect {
 };
 
 struct GfxEventCases {
+    /// The client shows the game's window now. `cache_manifest` lists the files that it holds already.
     struct Ready {
         RECORD(Ready)
         std::optional<uint32_t> width, height;
@@ -29,6 +30,7 @@ struct GfxEventCases {
         RECORD(WindowResized)
         uint32_t width = 0, height = 0;
     };
+    /// The part of the display that can be drawn on, in pixels of the screen.
     struct RealArea {
         RECORD(RealArea)
         int32_t x = 0, y = 0;
@@ -108,6 +110,7 @@ struct GfxEventCases {
         RECORD(CacheManifest)
         std::map<std::string, CacheEntry> assets;
     };
+    /// A file was left out of a command, but the client doesn't hold it after all.
     struct CacheMiss {
         RECORD(CacheMiss)
         std::string hash;

@@ -156,6 +156,7 @@ public:
             value,     // name:item     the item's expression or text, or a record if `record`
             list,      // name[]:item   a list of what the item holds
             add,       // name+:item    one more entry of a list
+            place,     // name@:item    a variable, or an element of one, that the statement may store into
             constant,  // name=text:item
             forget,    // a,b=:item     takes back what earlier items said
         };

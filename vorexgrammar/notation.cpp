@@ -143,7 +143,7 @@ private:
         }
     }
 
-    // name: name[]: name+: name=text: a,b=:   The place of the label; -1 if none stands here.
+    // name: name[]: name+: name@: name=text: a,b=:   The place of the label; -1 if none stands here.
     int label() {
         std::size_t end = at;
         auto c = [&] { return end < file.size() ? file[end] : '\0'; };
@@ -155,6 +155,9 @@ private:
             end += 2;
         } else if (c() == '+') {
             label.kind = Grammar::Label::add;
+            ++end;
+        } else if (c() == '@') {
+            label.kind = Grammar::Label::place;
             ++end;
         } else if (c() == '=') {
             std::size_t text = ++end;

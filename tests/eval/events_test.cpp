@@ -81,6 +81,30 @@ CALL THREAD lamp.Light(7) AS "t"
     EXPECT_EQ(run["LIT"], "FLOAT 7");
 }
 
+TEST(Pacing, WaitsEndWhenTheirEventComesOrTheTimeIsUp) {
+    Played run(R"(
+SUB Later()
+  DELAY 5
+  seen = TIMER
+  EVENT "go"
+END SUB
+EVENT "go"
+before = TIMER
+DELAY UNTIL "go" TIMEOUT 2
+late = TIMER - before
+CALL THREAD Later() AS "later"
+DELAY UNTIL "GO"
+DELAY -5
+RANDOMIZE 12
+a = RND
+RANDOMIZE 12
+same = a = RND
+SET BEHAVIOR RATE 241
+)");
+    EXPECT_EQ(run["SAME"], "INTEGER 1");
+    EXPECT_EQ(run.fault(), "18:1 SET BEHAVIOR RATE: 241 ticks per second is out of range (1..240)");
+}
+
 TEST(Events, WhatCantRunIsNamed) {
     const std::pair<const char*, const char*> cases[] = {
         {"CALL TIMER Nobody() EVERY 1 SECOND AS \"t\"", "1:1 CALL: Undefined SUB for CALL TIMER: NOBODY"},

@@ -184,13 +184,13 @@ TEST(Labels, HoldTheirItemsAndAreLeftOutOfTheChildren) {
 }
 
 TEST(Labels, AreReadInAllTheirForms) {
-    Grammar grammar("all (normal): a:x b[]:x c+:x d=7:x e,f=:x g.h:x i:(a:x) a:x\nx (normal): \"x\"\n");
+    Grammar grammar("all (normal): a:x b[]:x c+:x d=7:x e,f=:x g.h:x i:(a:x) j@:x a:x\nx (normal): \"x\"\n");
     using Label = Grammar::Label;
     EXPECT_THAT(grammar.labels(),
                 ElementsAre(Label{"a", Label::value, "", false}, Label{"b", Label::list, "", false},
                             Label{"c", Label::add, "", false}, Label{"d", Label::constant, "7", false},
                             Label{"e,f", Label::forget, "", false}, Label{"g.h", Label::value, "", false},
-                            Label{"i", Label::value, "", true}));
+                            Label{"i", Label::value, "", true}, Label{"j", Label::place, "", false}));
 }
 
 TEST(GrammarFiles, AreRefusedWithTheLineOfTheFault) {

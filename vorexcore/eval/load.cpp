@@ -1,6 +1,7 @@
 #include "vorexcore/eval/load.h"
 
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/places.h"
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/trace.h"
 #include "vorexcore/eval/types.h"
@@ -41,6 +42,7 @@ Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::p
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,
                                           std::span<const SourceLine> origins) {
     program.call_function = call_with_values;
+    program.store_place = store;
     if (!program.types) program.types = std::make_shared<TypeTable>();
     if (program.signals & Program::TRACED) describe_statements(program);
     Builder builder(program, text, origins);

@@ -75,6 +75,7 @@ private:
                 return read(item, into);
             case Label::constant: put(into, use, {.given = use.constant}); return read(item, into);
             case Label::value: return put(into, use, use.record ? record(item) : single(item));
+            case Label::place: return put(into, use, place(item.child()));
             case Label::list:
             case Label::add: {
                 Operand list{.form = Operand::list};
@@ -113,9 +114,21 @@ private:
                 collect(child, parts);
     }
 
-    Operand expression(Pair pair) {
+    /// A name, or a reference that holds one and perhaps an index.
+    Operand place(Pair pair) {
+        const Pair name = pair.rule() == classic::ident ? pair : pair.child();
+        Expr variable = builder.target(name);
+        const bool element = bool(pair.find(classic::expression));
+        Operand made_place = keep(element ? builder.indexed(std::move(variable), pair, true) : std::move(variable));
+        made_place.given = Builder::name(name);
+        return made_place;
+    }
+
+    Operand expression(Pair pair) { return keep(builder.expression(pair)); }
+
+    Operand keep(Expr expression) {
         const auto place = static_cast<std::uint32_t>(made.expressions.size());
-        made.expressions.push_back(std::make_unique<Expr>(builder.expression(pair)));
+        made.expressions.push_back(std::make_unique<Expr>(std::move(expression)));
         return {.place = place, .expression = made.expressions.back().get()};
     }
 

@@ -24,6 +24,7 @@ extern const std::span<const StatementRule> procedure_statements;
 extern const std::span<const StatementRule> event_statements;
 extern const std::span<const StatementRule> file_statements;
 extern const std::span<const StatementRule> database_statements;
+extern const std::span<const StatementRule> console_statements;
 
 const StatementRule& statement_rule(RuleNumber rule);
 

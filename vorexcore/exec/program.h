@@ -39,6 +39,7 @@ class TypeTable;
 class VideoBus;
 struct CallWith;
 struct EventCall;
+struct Expr;
 struct PurchaseItem;
 
 /// A function that a script language has registered, so that handlers and timers find it by name.
@@ -73,6 +74,9 @@ public:
     /// Runs a SUB or FUNCTION of the classic language; set by its evaluator. See Callable.
     GameValue (*call_function)(ExecContext&, const Function&, std::vector<GameValue> arguments,
                                const CallWith&) = nullptr;
+
+    /// Stores into a variable of the classic language, or into an element of one; set by its evaluator.
+    void (*store_place)(const Expr& place, GameValue value, ExecContext&) = nullptr;
 
     /// Takes an EVENT for others of a multiplayer game; set by its network state.
     std::function<void(ExecContext&, EventCall)> route_event;

@@ -14,7 +14,7 @@
 namespace vorex {
 namespace {
 
-const std::span<const Statement>* const families[] = {&text_statements};
+const std::span<const Statement>* const families[] = {&pacing_statements, &text_statements};
 
 Report refusal(Role role) {
     switch (role) {
@@ -164,6 +164,14 @@ std::vector<Call> Call::records(Name name) {
     }
     all.push_back(record(*operand));
     return all;
+}
+
+void Call::store(Name name, GameValue value) {
+    const Operand* place = find(name);
+    if (place && place->expression)
+        program.store_place(*place->expression, std::move(value), context);
+    else
+        result = std::move(value);
 }
 
 std::optional<Place> Call::point(Name name, std::string_view reporter) {

@@ -58,6 +58,9 @@ public:
     std::vector<std::pair<std::string, GameValue>> pairs(Name name);  // @name = value, or an object's fields
     std::vector<Call> records(Name name);                             // a record, or a list of them
 
+    /// Into the variable or element that the program named; a script gets the value back.
+    void store(Name name, GameValue value);
+
     // These report what is no such thing, under the statement's name or another, and give nothing.
     std::optional<Place> point(Name name, std::string_view reporter = {});  // a coordinate, or two numbers
     std::optional<Pixel> pixel(Name name);

@@ -21,7 +21,7 @@ struct ClientRequestCases {
     struct Leave {};
 };
 
-/// Each text frame of a player is tried as this first.
+/// About the connection.
 struct ClientRequest : ClientRequestCases {
     UNION(ClientRequest)
     record::OneOf<ClientRequest, Ready, Stop, Join, Leave> value;
@@ -39,6 +39,7 @@ struct InboundMessageCases {
         RECORD(Audio)
         AudioEvent event;
     };
+    /// What the player typed for an INPUT.
     struct LineInput {
         RECORD(LineInput)
         std::string text;
@@ -48,6 +49,9 @@ struct InboundMessageCases {
         RECORD(Debug)
         DebugCommand cmd;
     };
+
+    // Files that the client keeps, and what it answers when it is asked for them.
+
     struct PreloadFile {
         RECORD(PreloadFile)
         std::string path, data;
@@ -57,12 +61,15 @@ struct InboundMessageCases {
         RECORD(SetVfsMode)
         VfsMode mode = {};
     };
+
+    /// The player closed the game.
     struct Quit {};
     struct NetJoin {
         RECORD(NetJoin)
         std::string name;
     };
     struct NetLeave {};
+    /// The client has handled the signal that carried this token.
     struct NetClientSignalAck {
         RECORD(NetClientSignalAck)
         uint64_t reply_token = 0;
@@ -126,7 +133,7 @@ struct InboundMessageCases {
     };
 };
 
-/// Each text frame of a player that is no `ClientRequest`.
+/// For the program in the player's slot. What a client says of purchases grants nothing: only the store's records do.
 struct InboundMessage : InboundMessageCases {
     UNION(InboundMessage)
     record::OneOf<InboundMessage, Gfx, Audio, LineInput, Debug, PreloadFile, ClearVfsCache, SetVfsMode, Quit, NetJoin,

@@ -6,6 +6,7 @@
 
 namespace vorex {
 
+/// What a shared data field of the multiplayer state holds.
 struct NetValue {
     UNION(NetValue)
     record::OneOf<NetValue, int64_t, double, std::string, bool, std::vector<NetValue>, std::map<std::string, NetValue>,
@@ -18,6 +19,7 @@ struct CoordPair {
     double x = 0, y = 0;
 };
 
+/// An argument of a signal, tagged with its kind so that 5 and 5.0 stay apart.
 struct WireArg {
     UNION(WireArg)
     record::OneOf<WireArg, int64_t, double, std::string, CoordPair, std::vector<CoordPair>, std::vector<WireArg>,
@@ -25,6 +27,7 @@ struct WireArg {
         value;
 };
 
+/// Which input a client is asked to send.
 struct InputSnapshot {
     RECORD(InputSnapshot)
     bool keyboard = false, mouse_position = false, mouse_buttons = false;
@@ -175,7 +178,7 @@ struct OutboundMessageCases {
     };
 };
 
-/// To a player, `gfx` and `audio` usually go as binary frames and the others as text.
+/// Graphics and audio commands usually go as binary frames, everything else as text.
 struct OutboundMessage : OutboundMessageCases {
     UNION(OutboundMessage)
     record::OneOf<OutboundMessage, Gfx, Audio, Print, Error, RequestInput, Exit, ScheduleTimer, ClearTimer, Debug,

@@ -58,7 +58,7 @@ struct IapErrorEvent {
     std::string code, message;
 };
 
-/// Never sent.
+/// Clients know it, but the server never sends it.
 struct IapLoginRequiredEvent {
     RECORD(IapLoginRequiredEvent)
     std::string product_id;
