@@ -7,10 +7,13 @@
 
 #include "tests/exec/game.h"
 #include "vorexcore/builtins/builtin.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/media/input_state.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/value/views.h"
+#include "vorexcore/world/sprite_world.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -85,6 +88,9 @@ std::string told(const GameValue& value) { return std::string(kind_name(value)) 
 /// A fresh program for each call, since a report ends it.
 struct Call : Game {
     explicit Call(const Builtin& builtin, const std::vector<Json>& example) : arguments(ToValue::all(example[0])) {
+        program.world = std::make_shared<SpriteWorld>();
+        program.input = std::make_shared<InputState>();
+        program.graphics = std::make_shared<GraphicsBus>(program, nullptr);  // functions only ask it
         register_builtins(program);
         result = call_builtin(builtin, arguments, context);
     }

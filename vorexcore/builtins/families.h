@@ -4,7 +4,7 @@
 
 namespace vorex {
 
-extern const std::span<const Builtin> ai_builtins, bit_builtins, core_builtins, file_builtins, math_builtins,
-    text_builtins;
+extern const std::span<const Builtin> ai_builtins, bit_builtins, collision_builtins, core_builtins, file_builtins,
+    input_builtins, math_builtins, sprite_builtins, text_builtins;
 
 }  // namespace vorex

@@ -16,6 +16,8 @@ struct PseudoVariable {
 
 /// The clock, random numbers and constants.
 extern const std::span<const PseudoVariable> program_variables;
+/// What the program's player does, and their screen.
+extern const std::span<const PseudoVariable> input_variables;
 
 std::span<const PseudoVariable* const> all_pseudo_variables();
 

@@ -89,7 +89,6 @@ void InputState::button(std::uint8_t number, bool pressed) {
     const auto bit = static_cast<std::uint8_t>(1u << number % 8);
     if (pressed && !pointing.buttons) pointing.press_x = pointing.x, pointing.press_y = pointing.y;
     pointing.buttons = static_cast<std::uint8_t>(pressed ? pointing.buttons | bit : pointing.buttons & ~bit);
-    pointing.down = pointing.buttons != 0;
 }
 
 bool InputState::key_down(std::string_view key) const {

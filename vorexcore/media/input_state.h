@@ -19,13 +19,14 @@ struct Pointer {
     std::int32_t x = 0, y = 0;
     std::int32_t press_x = 0, press_y = 0;  // where the first button went down
     std::uint8_t buttons = 0;               // a bit for each
-    bool down = false;
 };
 
 struct Gamepad {
     bool connected = false;
     std::array<float, 8> axes{};
     std::uint32_t buttons = 0;
+
+    bool holds(unsigned button) const { return button < 32 && (buttons >> button & 1); }
 };
 
 struct ScreenFacts {
@@ -39,6 +40,8 @@ struct ScreenFacts {
 /// program reads. The host's, who has no client, stays empty.
 class InputState {
 public:
+    static constexpr std::size_t most_gamepads = 4;
+
     /// Takes an event of the client; false when it is none that tells of input.
     bool apply(const GfxEvent& event);
 
@@ -74,7 +77,7 @@ private:
     Pointer pointing;
     std::array<std::int64_t, 2> wheel{};
     std::chrono::steady_clock::time_point wheel_turned;
-    std::array<Gamepad, 4> gamepads;
+    std::array<Gamepad, most_gamepads> gamepads;
     ScreenFacts facts;
     bool is_typing = false;
     std::map<std::uint8_t, std::string> transitions;
