@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/multiplayer.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/value/letters.h"
@@ -142,6 +143,8 @@ void with(const Stmt& s, ExecContext& c) {
 
 void build_with(Pair pair, Stmt& made, Builder& b) {
     const Pair target = pair.child().child();
+    if (target.rule() == classic::with_player || target.rule() == classic::with_client)
+        return build_sent_block(pair, made, b);
     made.args = b.expressions(target);
     made.blocks.push_back(b.block(pair.find(classic::block)));
     made.run = target.rule() == classic::with_room ? with<true> : with<false>;

@@ -6,6 +6,7 @@
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
+#include "vorexcore/eval/shared_records.h"
 #include "vorexcore/eval/variables.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
@@ -221,6 +222,7 @@ void settle(Expr& e) {
             if (e.count == steep) e.run = long_chain;
             break;
     }
+    settle_shared_record(e);
 }
 
 }  // namespace vorex

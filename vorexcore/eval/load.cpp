@@ -1,6 +1,7 @@
 #include "vorexcore/eval/load.h"
 
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/multiplayer.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/trace.h"
@@ -37,6 +38,11 @@ Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::p
     std::vector<LineOrigin> origins;
     for (const SourceLine& line : loaded->source.lines) origins.push_back({*line.file, line.line});
     return Failure{format_parse_error(loaded->parsed.error().text, origins)};
+}
+
+std::optional<VorexnetBlock> find_vorexnet_block(const LoadedProgram& loaded) {
+    const auto* basic = dynamic_cast<const BasicProgram*>(&loaded);
+    return basic ? find_vorexnet_block(basic->parsed.pair()) : std::nullopt;
 }
 
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,

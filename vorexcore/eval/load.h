@@ -2,12 +2,14 @@
 #pragma once
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/language.h"
+#include "vorexcore/net/room_config.h"
 #include "vorexerror/result.h"
 
 namespace vorex {
@@ -15,6 +17,9 @@ namespace vorex {
 /// Reads and parses a game, with all that its main file imports. A failure is the report for the game's author.
 Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::path& folder,
                                                         std::string_view main_file = "main.bas");
+
+/// The VOREXNET block of a game that `load_basic` has read; none without one, or for a game in another language.
+std::optional<VorexnetBlock> find_vorexnet_block(const LoadedProgram& loaded);
 
 /// Builds a program from what the grammar found in its text. The program keeps the tree until it has ended.
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,

@@ -4,6 +4,7 @@
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/shared_records.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
@@ -111,6 +112,7 @@ GameValue container_at(const Expr& place, ExecContext& c) {
         }
         case ExprKind::Deref: return container_at(place_behind(place, c), c);
         default: {
+            if (place.symbol && place.symbol->pseudo) return pseudo_container(*place.symbol, c);
             GameValue held = place.eval(c);
             if (held.kind() == Kind::ARRAY || held.kind() == Kind::OBJECT) return held;
             GameValue made = make_object();
@@ -137,6 +139,7 @@ bool store_axis(const Expr& variable, const std::string& member, const GameValue
 void store_member(const Expr& place, GameValue value, ExecContext& c) {
     const Expr& owner = place.items[0];
     const std::string& name = place.symbol->name;
+    if (store_shared_field(owner, name, value, c)) return;
     if (dotted_variable(place).is_set()) {
         if (place.qualified->constant) return c.refuse_constant(*place.qualified);
         return place.qualified->global.store(std::move(value));

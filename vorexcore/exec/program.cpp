@@ -10,6 +10,7 @@
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/random.h"
+#include "vorexcore/exec/shared_data.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/records/purchases.h"
 #include "vorexcore/value/object.h"
@@ -18,8 +19,8 @@ namespace vorex {
 
 Program::Program()
     : host_data(make_object()),
-      my_data(make_object()),
-      net_data(make_object()),
+      my_data(solo_player()),
+      net_data(solo_status()),
       threads(std::make_unique<ThreadTable>()),
       timers(std::make_unique<ThreadTable>()),
       events(std::make_unique<EventTable>()),

@@ -25,6 +25,20 @@ GameValue initial_data(std::span<const DataField> fields) {
     return data;
 }
 
+GameValue solo_player() {
+    return make_object({{"SLOT", solo_slot},
+                        {"NAME$", "Player"},
+                        {"ISHOST", 0},
+                        {"CONNECTED", 1},
+                        {"ROOM$", ""},
+                        {"ISSERVER", 0},
+                        {"ISCLIENT", 1}});
+}
+
+GameValue solo_status() {
+    return make_object({{"CONNECTED", 0}, {"ROOMID$", ""}, {"MAXPLAYERS", 4}, {"TICKRATE", 20}});
+}
+
 void declare_solo_data(Program& program, const ProjectSettings& settings) {
     add_missing(program.host_data.as<Object>(), settings.host_data);
     add_missing(program.my_data.as<Object>(), settings.player_data);

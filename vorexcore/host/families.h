@@ -4,6 +4,7 @@
 
 namespace vorex {
 
+extern const std::span<const Statement> multiplayer_statements;
 extern const std::span<const Statement> pacing_statements;
 extern const std::span<const Statement> text_statements;
 

@@ -77,6 +77,7 @@ void to_program(ExecContext& context, EventCall& event, ProgramSlot slot) {
 }  // namespace
 
 void route_event(ExecContext& context, EventCall event) {
+    if (context.stopped()) return;  // one of its values was at fault
     const Program& program = context.program;
     const bool is_host = side_of(program) == Side::HOST;
     const int own = program.has_slot ? program.slot : -1;

@@ -1,6 +1,7 @@
 #include "vorexcore/net/player_objects.h"
 
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/exec/shared_data.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/object.h"
 
@@ -31,7 +32,7 @@ GameValue read_me(ExecContext& context) {
 
 GameValue read_players(ExecContext& context) {
     const Program& program = context.program;
-    if (!program.net) return make_object({{"COUNT", 1}, {"1", program.my_data}});
+    if (!program.net) return make_object({{"COUNT", 1}, {std::to_string(solo_slot), program.my_data}});
     std::vector<Object::Field> fields{{"COUNT", 0}};
     for (const auto& player : program.net->player_records())
         if (player.connected) fields.emplace_back(std::to_string(player.slot), player_object(player));
@@ -50,15 +51,50 @@ GameValue read_vorexnet(ExecContext& context) {
                         {"ROOMID$", net.config.name},
                         {"MAXPLAYERS", net.config.max_players},
                         {"TICKRATE", net.config.tick_rate},
-                        {"PLAYERCOUNT", net.connected_count() + 1},
+                        {"PLAYERCOUNT", count_players(context.program)},
                         {"TICK", net.tick()}});
 }
 
 GameValue read_game_context(ExecContext& context) { return name_of(side_of(context.program)); }
 
-void assign_net_field(ExecContext& context, SharedRecord record, std::uint8_t slot, std::string_view field,
+static bool is_slot(std::int64_t number) { return number >= 0 && number <= 255; }
+
+GameValue read_player(ExecContext& context, std::int64_t slot) {
+    const Program& program = context.program;
+    if (!program.net) return slot == solo_slot ? program.my_data : GameValue(0);
+    const auto player = is_slot(slot) ? program.net->player_identity(static_cast<ProgramSlot>(slot)) : std::nullopt;
+    return player && player->connected ? player_object(*player) : GameValue(0);
+}
+
+std::size_t count_players(const Program& program) { return 1 + (program.net ? program.net->connected_count() : 0); }
+
+void apply_vorexnet_block(ExecContext& context, const VorexnetBlock& block) {
+    const auto checked = validate_vorexnet_block(block);
+    if (const auto* fault = std::get_if<VorexnetFault>(&checked))
+        return context.report(fault->statement, fault->message, fault->hint);
+    if (context.program.net) return;  // the server has read the block before any program began
+    const RoomConfig& config = std::get<RoomConfig>(checked);
+    ProjectSettings settings{.player_data = config.player_data, .host_data = config.host_data};
+    if (block.max_players) settings.max_players = config.max_players;
+    if (block.tick_rate) settings.tick_rate = config.tick_rate;
+    declare_solo_data(context.program, settings);
+}
+
+static void assign_solo_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
+                              const GameValue& value) {
+    if (record == SharedRecord::player && slot != solo_slot)
+        return context.report(Report::player_missing_single, {slot, solo_slot});
+    const GameValue& own = record == SharedRecord::host ? context.program.host_data : context.program.my_data;
+    own.as<Object>().set_any_case(std::string(field), value);
+}
+
+void assign_net_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
                       const GameValue& value) {
     const Program& program = context.program;
+    if (context.stopped()) return;  // a value that a fault has left must not reach the others
+    if (record == SharedRecord::player && !is_slot(slot))
+        return context.report("PLAYERS() assignment", Report::player_number_range, {slot});
+    if (!program.net) return assign_solo_field(context, record, slot, field, value);
     NetState& net = *program.net;
     const bool is_host = side_of(program) == Side::HOST;
     if (record == SharedRecord::host) {
@@ -69,13 +105,14 @@ void assign_net_field(ExecContext& context, SharedRecord record, std::uint8_t sl
     const bool is_me = record == SharedRecord::me;
     if (!program.server_side) return context.report(is_me ? Report::me_set_on_client : Report::players_set_on_client);
     if (is_me) {
-        if (program.has_slot && !net.set_player_field(program.slot, field, value))
+        if (!program.has_slot || !net.set_player_field(program.slot, field, value))
             context.report(Report::me_field_unknown, {field});
         return;
     }
     const int own = program.has_slot ? program.slot : -1;
     if (!is_host && own != slot) return context.report(Report::players_set_by_other, {own, slot});
-    if (!net.set_player_field(slot, field, value)) context.report(Report::players_field_unknown, {field, slot});
+    if (!net.set_player_field(static_cast<ProgramSlot>(slot), field, value))
+        context.report(Report::players_field_unknown, {field, slot});
 }
 
 }  // namespace vorex

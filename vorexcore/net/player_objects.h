@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "vorexcore/exec/context.h"
+#include "vorexcore/net/room_config.h"
 
 namespace vorex {
 
@@ -19,11 +20,16 @@ GameValue read_players(ExecContext& context);
 GameValue read_host(ExecContext& context);
 GameValue read_vorexnet(ExecContext& context);
 GameValue read_game_context(ExecContext& context);
+/// One entry of PLAYERS; 0 where nobody is.
+GameValue read_player(ExecContext& context, std::int64_t slot);
+std::size_t count_players(const Program& program);
+
+/// Reports what is wrong with the block. Outside a multiplayer game, ME, HOST and VOREXNET get what it declares.
+void apply_vorexnet_block(ExecContext& context, const VorexnetBlock& block);
 
 enum class SharedRecord : std::uint8_t { me, player, host };
-/// ME.field, PLAYERS(slot).field or HOST.field = value, in a multiplayer game. Reports who may not, and a field that
-/// there isn't.
-void assign_net_field(ExecContext& context, SharedRecord record, std::uint8_t slot, std::string_view field,
+/// ME.field, PLAYERS(slot).field or HOST.field = value. Reports who may not, and a field or player that there isn't.
+void assign_net_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
                       const GameValue& value);
 
 }  // namespace vorex

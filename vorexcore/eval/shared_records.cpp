@@ -1,0 +1,57 @@
+#include "vorexcore/eval/shared_records.h"
+
+#include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/places.h"
+#include "vorexcore/net/player_objects.h"
+
+namespace vorex {
+namespace {
+
+bool names(const Expr& name, GameValue (*read)(ExecContext&)) {
+    const bool is_name = name.kind == ExprKind::Var || name.kind == ExprKind::Named || name.kind == ExprKind::Pseudo;
+    return is_name && name.symbol->pseudo == read;
+}
+
+/// The k of PLAYERS(k); null for anything else.
+const Expr* slot_of(const Expr& e) {
+    if (e.kind == ExprKind::FuncCall && e.symbol->pseudo == read_players && e.items.size() == 1) return &e.items[0];
+    return e.kind == ExprKind::Index && e.items.size() == 2 && names(e.items[0], read_players) ? &e.items[1] : nullptr;
+}
+
+GameValue element(const Expr& e, ExecContext& c) {
+    if (is_callable(*e.symbol)) return call_by_name(e, c);
+    const std::vector<GameValue> indices = eval_all(e.items, c);
+    if (slot_of(e))
+        if (const auto slot = parse_integer(display(indices[0]))) return read_player(c, *slot);
+    return choose(e.symbol->pseudo(c), indices, e, c);
+}
+
+}  // namespace
+
+bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& c) {
+    if (const Expr* slot = slot_of(owner))
+        assign_net_field(c, SharedRecord::player, to_i64(slot->eval(c)), field, value);
+    else if (names(owner, read_me))
+        assign_net_field(c, SharedRecord::me, 0, field, value);
+    else if (names(owner, read_host))
+        assign_net_field(c, SharedRecord::host, 0, field, value);
+    else
+        return false;
+    return true;
+}
+
+GameValue pseudo_container(const Symbol& name, ExecContext& c) {
+    const bool is_me = name.pseudo == read_me;
+    if (!c.program.net || !(is_me || name.pseudo == read_players)) return name.pseudo(c);
+    c.report(is_me ? "ME assignment" : "PLAYERS() assignment", "A field of PLAYER DATA can only be assigned as a whole",
+             "Change it in a variable and assign that, e.g. `bag = ME.bag : bag(2) = 5 : ME.bag = bag`.");
+    return GameValue::unset();
+}
+
+void settle_shared_record(Expr& e) {
+    if (e.kind == ExprKind::FuncCall && e.symbol->pseudo) e.run = element;
+    if (e.kind == ExprKind::MemberAccess && names(e.items[0], read_players) && e.symbol->name == "COUNT")
+        e.run = [](const Expr&, ExecContext& c) -> GameValue { return count_players(c.program); };
+}
+
+}  // namespace vorex

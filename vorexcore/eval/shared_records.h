@@ -1,0 +1,20 @@
+// ME, PLAYERS and HOST as places. In a multiplayer game the first two read as copies, so what is stored into a field
+// has to go to the game's state.
+#pragma once
+#include <string>
+
+#include "vorexcore/exec/context.h"
+#include "vorexcore/syntax/tree.h"
+
+namespace vorex {
+
+/// `owner.field = value`. False: the owner is none of these, and nothing has happened.
+bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& context);
+
+/// What a pseudo-variable holds, as something to store into. Where that would be lost, it is reported and unset.
+GameValue pseudo_container(const Symbol& name, ExecContext& context);
+
+/// Lets NAME(...) choose from a pseudo-variable; PLAYERS(k) and PLAYERS.COUNT do so without copying every player.
+void settle_shared_record(Expr& expression);
+
+}  // namespace vorex
