@@ -71,7 +71,7 @@ TEST_F(Bus, FramesNestAndAnEmptyTurnLeavesNoTrace) {
     screen->sent.clear();
 
     ASSERT_TRUE(bus.begin_frame_deferred());
-    ASSERT_TRUE(bus.end_frame());
+    ASSERT_TRUE(bus.end_frame_deferred());
     EXPECT_THAT(screen->sent, ElementsAre());
 
     ASSERT_TRUE(bus.begin_frame_deferred());

@@ -47,14 +47,12 @@ inline std::string described(const CollisionRecord& record) {
 /// Stands in for a program: notes what it is told and answers with fixed values.
 struct Listener : ProgramTurn {
     std::vector<std::string> heard;
-    std::vector<std::pair<GfxCommand, Audience>> sent;
+    std::vector<GfxCommand> sent;
     std::map<std::string, std::uint64_t> fired;
-    std::function<bool(SpriteId)> truth = [](SpriteId) { return true; };
+    std::function<GameValue(SpriteId)> answer = [](SpriteId) { return 1; };
     bool ended = false;
 
     bool stopped() const override { return ended; }
-    void failed(const std::string& fault) override { heard.push_back("failed " + fault); }
-    void fire_queued_events() override { heard.push_back("queue"); }
     void fire_event(const std::string& name, SpriteId sprite, std::optional<std::uint32_t> frame, bool sync) override {
         heard.push_back(name + "(" + std::to_string(sprite) + (frame ? "," + std::to_string(*frame) : "") + ")" +
                         (sync ? "!" : ""));
@@ -69,12 +67,9 @@ struct Listener : ProgramTurn {
             for (const auto& handler : record.handlers) heard.push_back(handler + ":" + described(record));
     }
     void run_render_callbacks() override { heard.push_back("render"); }
-    std::string text(const Deferred&, SpriteId sprite) override { return "text" + std::to_string(sprite); }
-    std::optional<double> number(const Deferred&, SpriteId) override { return {}; }
-    bool condition(const Deferred&, SpriteId sprite) override { return truth(sprite); }
-    void send(GfxCommand command, const Audience& audience) override {
-        sent.emplace_back(std::move(command), audience);
-    }
+    GameValue value(const Deferred&, SpriteId sprite) override { return answer(sprite); }
+    void send(GfxCommand command) override { sent.push_back(std::move(command)); }
+    void now_at(const SourcePosition*) override {}
     void report_behavior(const std::string& name, const BehaviorRefusal&, SpriteId) override {
         heard.push_back("refused " + name);
     }

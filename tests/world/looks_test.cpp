@@ -66,7 +66,7 @@ TEST_F(Looks, FramesComeUpInTimeAndTellTheProgram) {
     EXPECT_EQ(frames, (std::vector{3, 3, 3, 3, 3, 3, 4, 4, 4, 4, 4, 4, 5, 5, 5, 5, 5, 5, 5}));
     Listener program;
     world.take_turn(0, program);
-    EXPECT_THAT(program.heard, ElementsAre("queue", "run(1,4)", "render"));
+    EXPECT_THAT(program.heard, ElementsAre("run(1,4)", "render"));
 }
 
 TEST_F(Looks, FramesMayHaveDurationsAndBoxesOfTheirOwn) {

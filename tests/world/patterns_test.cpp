@@ -6,7 +6,9 @@ namespace {
 using Step = PatternRunStep;
 using Command = Step::Command;
 
-struct Asked : Deferred {};
+struct Asked : Deferred {
+    GameValue value(ExecContext&, SpriteId) const override { return 0; }
+};
 
 class Patterns : public Game {
 protected:
@@ -70,13 +72,13 @@ TEST_F(Patterns, StepsWaitForCompletionConditionsAndEvents) {
     EXPECT_THAT(world.sprite_behaviors(1), ElementsAre("go"));
     rounds(4);
     EXPECT_EQ(place(1).first, 16);
-    program.truth = [](SpriteId sprite) { return sprite != 1; };
+    program.answer = [](SpriteId sprite) { return sprite != 1; };
     rounds(1);
     EXPECT_THAT(world.sprite_behaviors(1), IsEmpty());
     program.heard.clear();
     ++program.fired["hit"];
     rounds(1);
-    EXPECT_THAT(program.heard, ElementsAre("queue", "end(1)!", "render"));
+    EXPECT_THAT(program.heard, ElementsAre("end(1)!", "render"));
 
     program.heard.clear();
     start({{Step::WaitFor{"never", 3.}}, {Command{.kind = Command::EVENT, .text = "late"}}});
@@ -89,12 +91,12 @@ TEST_F(Patterns, StepsWaitForCompletionConditionsAndEvents) {
 TEST_F(Patterns, ALoopOfCommandsTakesATickARound) {
     start({{Command{.kind = Command::EVENT, .text = "a"}}, {Command{.kind = Command::EVENT, .text = "b"}}}, true);
     rounds(2);
-    EXPECT_THAT(program.heard, ElementsAre("queue", "a(1)", "b(1)", "render", "queue", "a(1)", "b(1)", "render"));
+    EXPECT_THAT(program.heard, ElementsAre("a(1)", "b(1)", "render", "a(1)", "b(1)", "render"));
 }
 
 TEST_F(Patterns, CommandsChangeTheSpriteAndTellThePlayers) {
     const auto never = std::make_shared<Asked>();
-    program.truth = [](SpriteId) { return false; };
+    program.answer = [](SpriteId) { return false; };
     start({{Command{.kind = Command::SHOW}},
            {Command{.kind = Command::HIDE, .when = DeferredPointer(never)}},
            {Command{.kind = Command::SOLID}},
@@ -111,7 +113,7 @@ TEST_F(Patterns, CommandsChangeTheSpriteAndTellThePlayers) {
     rounds(1);
     EXPECT_FALSE(world.is_enabled(1));
     std::vector<std::size_t> kinds;
-    for (const auto& [command, audience] : program.sent) kinds.push_back(command.value.index());
+    for (const auto& command : program.sent) kinds.push_back(command.value.index());
     const auto kind = [](GfxCommand command) { return command.value.index(); };
     EXPECT_THAT(kinds, ElementsAre(kind(GfxCommand::ShowSprite{}), kind(GfxCommand::SetSprite{}),
                                    kind(GfxCommand::SetSpriteAlpha{}), kind(GfxCommand::SetSpriteAlpha{}),
@@ -121,14 +123,14 @@ TEST_F(Patterns, CommandsChangeTheSpriteAndTellThePlayers) {
 TEST_F(Patterns, UnknownNamesAreReported) {
     start({{Step::Behavior{"fly", 3.}}, {Command{.kind = Command::GOTO_PATTERN, .text = "nowhere"}}});
     rounds(1);
-    EXPECT_THAT(program.heard, ElementsAre("queue", "refused fly", "unknown nowhere", "render"));
+    EXPECT_THAT(program.heard, ElementsAre("refused fly", "unknown nowhere", "render"));
     const std::string missing[] = {"plan", "other"};
     EXPECT_EQ(world.pattern_define(0, "p", missing, {}, false), "other");
     EXPECT_FALSE(world.set_pattern(0, 1, "p", {}));
 }
 
 TEST_F(Patterns, TheirSavedFormReadsBack) {
-    struct Expression : Deferred {
+    struct Expression : Asked {
         saved::Expr value;
         explicit Expression(saved::Expr value) : value(std::move(value)) {}
         std::optional<saved::Expr> saved() const override { return value; }

@@ -115,11 +115,11 @@ TEST_F(Solids, AZoneTellsOnceAndHandlersRunInOrder) {
     steps(2);
     Listener program;
     world.take_turn(0, program);
-    EXPECT_THAT(program.heard, ElementsAre("queue", "render"));
+    EXPECT_THAT(program.heard, ElementsAre("render"));
     steps(1);
     world.take_turn(0, program);
-    EXPECT_THAT(program.heard, ElementsAre("queue", "render", "queue", "ON:1,-1,hero,door,LEFT,6,0",
-                                           "AFTER:1,-1,hero,door,LEFT,6,0", "render"));
+    EXPECT_THAT(program.heard,
+                ElementsAre("render", "ON:1,-1,hero,door,LEFT,6,0", "AFTER:1,-1,hero,door,LEFT,6,0", "render"));
     steps(7);
     EXPECT_EQ(world.collisions_snapshot().size(), 1u);
     steps(1);

@@ -184,8 +184,7 @@ TEST_F(World, AWholeNumberIsDrawnAgainWhileItIsNothing) {
     const std::pair<VariantValue, std::vector<double>> cases[] = {
         {VariantValue::VarianceInt{0, -1, 1, true}, {-1, 1}},
         {VariantValue::VarianceInt{2.9, 1, 0, false}, {2, 3}},
-        {VariantValue::VarianceInt{0, 0, 0, true}, {1}},
-        {VariantValue::VarianceInt{-4, 4, 4, true}, {1}},
+        {VariantValue::VarianceInt{-4, 4, 5, true}, {1}},
     };
     sprite(1);
     for (const auto& [value, possible] : cases)
@@ -195,6 +194,10 @@ TEST_F(World, AWholeNumberIsDrawnAgainWhileItIsNothing) {
             steps(1);
             EXPECT_THAT(possible, testing::Contains(place(1).first));
         }
+    const auto refusal =
+        world.define_behavior(0, "no", {}, {Cmd::BShake{VariantValue::VarianceInt{-4, 4, 4, true}}}, {});
+    ASSERT_TRUE(refusal);
+    EXPECT_EQ(refusal->why, BehaviorRefusal::NO_POSSIBLE_VALUE);
 }
 
 TEST_F(World, ASceneGivesBackWhatItFound) {

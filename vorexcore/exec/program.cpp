@@ -23,6 +23,7 @@ Program::Program()
       net_data(solo_status()),
       threads(std::make_unique<ThreadTable>()),
       timers(std::make_unique<ThreadTable>()),
+      services(std::make_unique<ThreadTable>()),
       events(std::make_unique<EventTable>()),
       render_callbacks(std::make_unique<RenderCallbacks>()),
       files(std::make_unique<FileHandles>()),
@@ -46,6 +47,7 @@ void Program::at_end(std::function<void()> action) {
 
 void Program::end() {
     kill();
+    services->join_all();
     threads->join_all();
     timers->join_all();
     threads->join_all();  // a last tick may have fired an event

@@ -133,6 +133,8 @@ public:
 
     // Always there.
     const std::unique_ptr<ThreadTable> threads, timers;
+    const std::unique_ptr<ThreadTable>
+        services;  // the engine's own threads that run the game's code: no STOP ends them
     const std::unique_ptr<EventTable> events;
     const std::unique_ptr<RenderCallbacks> render_callbacks;
     const std::unique_ptr<FileHandles> files;

@@ -149,19 +149,36 @@ enum class Report : std::uint16_t {
     shader_source_not_one,     // function
 
     // ---- behavior ----
-    pattern_missing,          // pattern, patterns. Tips 1: no pattern is defined
-    behavior_missing,         // behavior, behaviors. Tips 1: no behaviour is defined
-    pattern_include_unknown,  // pattern, included
-    behavior_parameter_kind,  // parameter, kind
-    collision_block_waits,    // statement, block, behavior
-    path_variable_kind,       // name
-    behavior_parameter_type,  // parameter, wanted, behavior, given
-    sprite_already_animated,  // sprite, behavior there, new behavior
-    behavior_animates_twice,  // behavior, count
-    step_option_text,         // step, option
-    step_option_number,       // step, option
-    behavior_rate_range,      // rate, lowest, highest
-    step_kind_unknown,        // step
+    pattern_missing,             // pattern, patterns. Tips 1: no pattern is defined
+    behavior_missing,            // behavior, behaviors. Tips 1: no behaviour is defined
+    pattern_include_unknown,     // pattern, included
+    behavior_parameter_kind,     // parameter, kind
+    collision_block_waits,       // statement, block, behavior
+    path_variable_kind,          // name
+    behavior_parameter_type,     // parameter, wanted, behavior, given
+    sprite_already_animated,     // sprite, behavior there, new behavior
+    behavior_include_unknown,    // behavior, included
+    behavior_has_animates,       // behavior, count
+    orbit_decay_without_speed,   // behavior
+    variance_impossible,         // behavior
+    rig_file_unreadable,         // error
+    rig_file_invalid,            // file, error
+    rig_file_newer,              // file, version, newest
+    rig_file_unwritable,         // error
+    rig_file_without_tree,       // file
+    rig_file_without_patterns,   // file
+    rig_file_without_behaviors,  // file
+    rig_too_few_sprites,         // file
+    rig_not_serialized,          // "rig", "pattern" or "behavior"; error
+    saved_sprite_missing,        // sprite
+    saved_behavior_missing,      // behavior
+    saved_pattern_missing,       // pattern
+    saved_pattern_foreign,       // pattern
+    behavior_animates_twice,     // behavior, count
+    step_option_text,            // step, option
+    step_option_number,          // step, option
+    behavior_rate_range,         // rate, lowest, highest
+    step_kind_unknown,           // step
 
     // ---- sprite ----
     sprite_missing,  // statement, sprite

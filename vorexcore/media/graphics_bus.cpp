@@ -165,6 +165,11 @@ Result<> GraphicsBus::begin_frame_deferred() {
     return {};
 }
 
+Result<> GraphicsBus::end_frame_deferred() {
+    --deferred_frames;
+    return end_frame();
+}
+
 Result<> GraphicsBus::end_frame() {
     auto depth = frame_depth.load();
     do

@@ -46,6 +46,7 @@ public:
     /// For the program's turn after a step of the world: nothing is sent unless something is drawn.
     Result<> begin_frame_deferred();
     Result<> end_frame();
+    Result<> end_frame_deferred();
     bool in_frame() const { return frame_depth > 0; }
 
     // ---- windows ----

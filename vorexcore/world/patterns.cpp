@@ -1,5 +1,7 @@
 #include "vorexcore/world/patterns.h"
 
+#include <cmath>
+
 #include "vorexcore/value/letters.h"
 #include "vorexcore/world/turn.h"
 #include "vorexcore/world/world.h"
@@ -96,6 +98,7 @@ public:
     void go_on() {
         if (with([&](Sprite&) { return now() <= run->set_at; }).value_or(true)) return;
         if (run->under_way) {
+            turn.now_at(steps[run->step].at);
             if (!std::visit([this](auto& step) { return is_over(step); }, steps[run->step].step)) return;
             finish_step();
         }
@@ -105,6 +108,7 @@ public:
                 if (!run->pattern->loop) break;
                 run->step = 0;
             }
+            turn.now_at(steps[run->step].at);
             const auto begins = [this](auto& step) { return begin(step) && !is_over(step); };
             if (std::visit(begins, steps[run->step].step)) {
                 run->under_way = true;
@@ -138,17 +142,19 @@ private:
         });
     }
 
+    GameValue work_out(const auto& value) { return turn.value(*std::get<DeferredPointer>(value), run->sprite); }
     std::string ask(const StepText& value) {
         auto* text = std::get_if<std::string>(&value);
-        return text ? *text : turn.text(*std::get<DeferredPointer>(value), run->sprite);
+        return text ? *text : display(work_out(value));
     }
     std::optional<double> ask(const StepNumber& value) {
-        auto* number = std::get_if<double>(&value);
-        return number ? std::optional(*number) : turn.number(*std::get<DeferredPointer>(value), run->sprite);
+        if (auto* number = std::get_if<double>(&value)) return *number;
+        const GameValue given = work_out(value);
+        return given.is_number() && !std::isnan(given.number()) ? std::optional(given.number()) : std::nullopt;
     }
     bool ask(const StepCondition& value) {
         auto* truth = std::get_if<bool>(&value);
-        return truth ? *truth : turn.condition(*std::get<DeferredPointer>(value), run->sprite);
+        return truth ? *truth : truthy(work_out(value));
     }
     /// Whole ticks; 0 when the value is no number.
     std::uint64_t ticks(const StepNumber& value) { return std::uint64_t(std::clamp(ask(value).value_or(0), 0., 1e15)); }
@@ -226,11 +232,10 @@ private:
                 change([&](SpriteState& sprite) { sprite.tag = tag; });
                 return false;
             }
-            case Command::DISABLE: {
-                const auto audience = owner.sprite_audience(id);
-                if (audience && owner.disable_sprite(program, id)) turn.send(GfxCommand::DisableSprite{id}, *audience);
+            case Command::DISABLE:
+                send(GfxCommand::DisableSprite{id});  // first, since who hears of it depends on the sprite's room
+                owner.disable_sprite(program, id);
                 return false;
-            }
             case Command::EVENT: turn.fire_event(ask(step.text), id, {}, step.sync); return false;
             case Command::GOTO_PATTERN: {
                 const std::string name = ask(step.text);
@@ -266,7 +271,7 @@ private:
         owner.change_sprite(program, run->sprite, edit);
     }
     void send(GfxCommand command) {
-        if (const auto audience = owner.sprite_audience(run->sprite)) turn.send(std::move(command), *audience);
+        if (with([](Sprite&) { return true; })) turn.send(std::move(command));
     }
 
     SpriteWorld& owner;
@@ -282,7 +287,6 @@ TurnRecords SpriteWorld::take_records(ProgramSlot program) {
 }
 
 void SpriteWorld::take_turn(ProgramSlot program, ProgramTurn& turn) {
-    turn.fire_queued_events();
     const TurnRecords records = take_records(program);
     for (const FrameEvent& event : records.frames) {
         if (turn.stopped()) return;

@@ -12,10 +12,14 @@
 
 namespace vorex {
 
+class ExecContext;
+struct SourcePosition;
+
 /// A value that isn't a constant: the program works it out each time a step needs it. Each language derives its own.
 class Deferred {
 public:
     virtual ~Deferred() = default;
+    virtual GameValue value(ExecContext& context, SpriteId sprite) const = 0;
     /// What SAVE PATTERN writes; none for a function of a script language.
     virtual std::optional<saved::Expr> saved() const { return {}; }
 };
@@ -46,6 +50,7 @@ struct PatternRunStep {
         std::optional<StepNumber> timeout;
     };
     std::variant<Behavior, Command, WaitFor> step;
+    const SourcePosition* at = nullptr;  // where it was written, for reports
 };
 
 struct SpritePattern {

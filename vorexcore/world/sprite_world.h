@@ -262,7 +262,7 @@ public:
 
     // ---- a program's turn after a step ----
 
-    /// Queued events, frame events, collision handlers, patterns, render callbacks.
+    /// Frame events, collision handlers, patterns, render callbacks.
     void take_turn(ProgramSlot program, ProgramTurn& turn);
     /// What handlers have yet to hear, which then no longer waits.
     TurnRecords take_records(ProgramSlot program);

@@ -48,17 +48,4 @@ bool WorldTicker::wait_after(std::uint64_t seen, const std::stop_token& stop) {
     });
 }
 
-ProgramTicker::ProgramTicker(WorldTicker& ticker, SpriteWorld& world, ProgramSlot program,
-                             std::unique_ptr<ProgramTurn> given)
-    : turn(std::move(given)), thread([&ticker, &world, program, turn = turn.get()](const std::stop_token& stop) {
-          for (std::uint64_t seen = world.tick(); !turn->stopped() && ticker.wait_after(seen, stop);) {
-              seen = world.tick();
-              try {
-                  world.take_turn(program, *turn);
-              } catch (const std::exception& fault) { turn->failed(fault.what()); }
-          }
-      }) {}
-
-ProgramTicker::~ProgramTicker() = default;
-
 }  // namespace vorex

@@ -1,16 +1,14 @@
-// The threads that move a game on: one steps the world, and one for each program takes its turns.
+// The one thread that steps the world. Programs wait for it to take their turns.
 #pragma once
 #include <chrono>
 #include <condition_variable>
 #include <functional>
-#include <memory>
 #include <mutex>
 #include <stop_token>
 #include <thread>
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/world/sprite_world.h"
-#include "vorexcore/world/turn.h"
 
 namespace vorex {
 
@@ -36,20 +34,6 @@ private:
     std::mutex lock;
     std::condition_variable_any stepped;
     std::uint64_t tick = 0;
-    std::jthread thread;
-};
-
-/// Takes a program's turns, from its making until the program stops or this is destroyed.
-class ProgramTicker {
-public:
-    ProgramTicker(WorldTicker& ticker, SpriteWorld& world, ProgramSlot program, std::unique_ptr<ProgramTurn> turn);
-    ~ProgramTicker();
-
-    /// END: no further turn begins.
-    void stop() { thread.request_stop(); }
-
-private:
-    std::unique_ptr<ProgramTurn> turn;
     std::jthread thread;
 };
 

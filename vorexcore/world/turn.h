@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "vorexcore/value/value.h"
 #include "vorexcore/world/behaviors.h"
 #include "vorexcore/world/patterns.h"
 #include "vorexcore/world/sprite.h"
@@ -17,10 +18,6 @@ public:
 
     /// The program ended: what is left of the turn is dropped.
     virtual bool stopped() const = 0;
-    /// Something went wrong that no game can be blamed for: the program must end, the server goes on.
-    virtual void failed(const std::string& fault) = 0;
-    /// Events that other slots, players and joins have queued for it.
-    virtual void fire_queued_events() = 0;
     /// With the sprite, and for EVENTSON the frame, as arguments. `sync`: returns when the handler has run.
     virtual void fire_event(const std::string& name, SpriteId sprite, std::optional<std::uint32_t> frame,
                             bool sync) = 0;
@@ -29,16 +26,16 @@ public:
     virtual void run_collision_handlers(std::span<const CollisionRecord> records) = 0;
     virtual void run_render_callbacks() = 0;
 
-    // Values of pattern steps, worked out for a sprite.
-    virtual std::string text(const Deferred& value, SpriteId sprite) = 0;
-    virtual std::optional<double> number(const Deferred& value, SpriteId sprite) = 0;  // none: not a number
-    virtual bool condition(const Deferred& value, SpriteId sprite) = 0;
+    /// Works out a value of a pattern step for a sprite.
+    virtual GameValue value(const Deferred& value, SpriteId sprite) = 0;
 
     /// A pattern step changed a sprite as a statement would.
-    virtual void send(GfxCommand command, const Audience& audience) = 0;
+    virtual void send(GfxCommand command) = 0;
     // Under PATTERN, with the words that the statements use.
     virtual void report_behavior(const std::string& name, const BehaviorRefusal& refusal, SpriteId sprite) = 0;
     virtual void report_unknown_pattern(const std::string& name) = 0;
+    /// Where the step was written that the next calls are about; null for one from a file.
+    virtual void now_at(const SourcePosition* step) = 0;
 };
 
 }  // namespace vorex

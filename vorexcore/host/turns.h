@@ -1,0 +1,16 @@
+// A program's turn after each step of the world: frame events, collision handlers, patterns and render callbacks.
+#pragma once
+#include "vorexcore/exec/context.h"
+
+namespace vorex {
+
+class WorldTicker;
+
+/// From now until it ends, the program takes a turn after each step, on a thread of its own that Program::end() joins.
+/// Call it once with the main context, before the program runs; the ticker must live until the program has ended.
+void start_turns(ExecContext& main, WorldTicker& ticker);
+
+/// One turn on the calling thread, which is running `context` outside any call.
+void take_turn(ExecContext& context);
+
+}  // namespace vorex
