@@ -159,6 +159,8 @@ constexpr Row rows[] = {
     {Report::sprite_bbox, "SET SPRITE", "BBOX expects a 2-D Range value like (x1,y1)-(x2,y2), got {0}", {"Pass a relative-0–1 Range, e.g. BBOX boxes(curFrame) from LOADIMG … SLICES, or use the 4-arg form BBOX(x1,y1,x2,y2)."}},
     {Report::sprite_placed_partly, "SET SPRITE", "Sprite {0} isn't enabled or placed yet, so it needs x, y and image together", {"ENABLE SPRITE it first, or place it with all three. After that, any of them can change on its own"}},
     {Report::sprite_without_image, "SET SPRITE", "Sprite {0} has no image yet, so it needs one", {"Give it an image; its x and y can come later, or from where it already is"}},
+    {Report::sprite_parent_ring, "SET SPRITE PARENT", "sprite {1} can't be the parent of sprite {0}, since it hangs on sprite {0} itself", {"Take it off first with SET SPRITE {1} PARENT NONE."}},
+    {Report::number_out_of_range, "*", "{0} {1} is out of range", {"Use a number from 0 to {2}."}},
     // music
     {Report::song_pattern_missing, "*", "song \"{0}\" has no pattern \"{1}\"{2}"},
     {Report::track_index_range, "*", "track index {0} is out of range for pattern \"{1}\" of song \"{2}\" ({3})"},

@@ -191,6 +191,8 @@ enum class Report : std::uint16_t {
     sprite_bbox,              // kind
     sprite_placed_partly,     // sprite
     sprite_without_image,     // sprite
+    sprite_parent_ring,       // sprite, parent
+    number_out_of_range,      // what it numbers, the number, the highest
 
     // ---- music ----
     song_pattern_missing,      // song, pattern, detail

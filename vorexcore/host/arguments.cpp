@@ -5,6 +5,8 @@
 #include <limits>
 #include <string>
 
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
 
@@ -64,6 +66,22 @@ std::optional<std::int64_t> expect_color(const GameValue& value, std::string_vie
     return {};
 }
 
+std::optional<std::uint32_t> expect_number(const GameValue& value, std::string_view what, std::uint32_t most,
+                                           std::string_view statement, ExecContext& context) {
+    if (!value.is_number() || (value.number() > -1 && value.number() < most + 1.0)) return to_unsigned32(value);
+    context.report(statement, Report::number_out_of_range, {what, value, most});
+    return {};
+}
+
+std::optional<SpriteId> expect_sprite_number(const GameValue& value, std::string_view statement, ExecContext& context) {
+    return expect_number(value, "sprite", std::numeric_limits<SpriteId>::max(), statement, context);
+}
+
+std::optional<std::uint8_t> expect_layer_number(const GameValue& value, std::string_view statement,
+                                                ExecContext& context) {
+    return expect_number(value, "layer", 255, statement, context);
+}
+
 bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {
     const Program& program = context.program;
     if (!program.net || program.world->may_change(program.slot, sprite)) return true;
@@ -81,6 +99,19 @@ bool require_image(std::string_view image, std::string_view statement, ExecConte
     if (image.empty() || on_game_server(context.program) || context.program.world->image(image)) return true;
     context.report(statement, Report::image_missing, {image});
     return false;
+}
+
+std::shared_ptr<const ShaderInfo> require_shader(std::string_view shader, std::string_view statement,
+                                                 ExecContext& context) {
+    const GraphicsBus& bus = *context.program.graphics;
+    if (auto found = bus.shader(shader)) return found;
+    const std::vector<std::string> names = bus.shader_names();
+    const auto alike = std::ranges::find(names, upper_case(shader), upper_case);
+    if (alike != names.end())
+        context.report(statement, Report::shader_missing, {shader, names, *alike}, 1);
+    else
+        context.report(statement, Report::shader_missing, {shader, names}, names.empty() ? 2 : 0);
+    return nullptr;
 }
 
 }  // namespace vorex

@@ -199,8 +199,8 @@ std::optional<std::int64_t> Call::color(Name name) {
 }
 
 std::optional<SpriteId> Call::own_sprite(Name name) {
-    const SpriteId sprite = unsigned32(name);
-    if (!may_change_sprite(sprite, statement.name, context)) return {};
+    const auto sprite = expect_sprite_number(value(name).value_or(0), statement.name, context);
+    if (!sprite || !may_change_sprite(*sprite, statement.name, context)) return {};
     return sprite;
 }
 std::optional<SpriteId> Call::enabled_sprite(Name name) {
