@@ -18,9 +18,10 @@ public:
         : source(std::move(source)), parsed(classic_grammar().parse(classic::program, this->source.text)) {}
 
     LanguageKind language() const override { return LanguageKind::VorexBasic; }
-    void run(ExecContext& context) const override {
-        context.program.at_end([keep = shared_from_this()] {});  // reports name its files
-        run_main(*build_program(context.program, parsed.pair(), source.text, source.lines), context);
+    Run build(Program& program) const override {
+        program.at_end([keep = shared_from_this()] {});  // reports name its files
+        const auto code = build_program(program, parsed.pair(), source.text, source.lines);
+        return [code](ExecContext& context) { run_main(*code, context); };
     }
 
     const ProgramText source;

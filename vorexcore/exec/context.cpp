@@ -64,7 +64,8 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
 void ExecContext::open_base() {
     const std::size_t wanted = program.main_names.list.size();
     if (wanted <= base_size) return;
-    for (std::size_t i = base_size; i < wanted; ++i) program.main_names.list[i]->base_slot = static_cast<int>(i);
+    for (std::size_t i = base_size; i < wanted; ++i)  // only the first context writes: later ones have company
+        if (int& slot = program.main_names.list[i]->base_slot; slot != static_cast<int>(i)) slot = static_cast<int>(i);
     take(wanted - base_size);
     base_size = wanted;
 }

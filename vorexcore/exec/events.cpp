@@ -43,10 +43,23 @@ std::optional<EventTable::Handler> EventTable::fired(std::string_view event) {
     return handler;
 }
 
-std::uint64_t EventTable::count(std::string_view event) const {
+std::uint64_t EventTable::count(std::string_view event) {
+    std::lock_guard hold(lock);
+    Event& found = events[upper_case(event)];
+    found.awaited = true;
+    return found.count;
+}
+
+bool EventTable::is_expected(std::string_view event) const {
     std::lock_guard hold(lock);
     const auto found = events.find(upper_case(event));
-    return found == events.end() ? 0 : found->second.count;
+    return found != events.end() && (found->second.handler || found->second.awaited);
+}
+
+std::optional<EventTable::Handler> EventTable::handler(std::string_view event) const {
+    std::lock_guard hold(lock);
+    const auto found = events.find(upper_case(event));
+    return found == events.end() ? std::nullopt : found->second.handler;
 }
 
 bool EventTable::wait(std::string_view event, std::uint64_t seen, Clock::time_point until,

@@ -29,7 +29,11 @@ public:
     /// Counts a firing and answers who handles it.
     std::optional<Handler> fired(std::string_view event);
 
-    std::uint64_t count(std::string_view event) const;
+    /// Whoever asks is taken to wait for the event.
+    std::uint64_t count(std::string_view event);
+    /// It has a handler, or somebody has waited for it.
+    bool is_expected(std::string_view event) const;
+    std::optional<Handler> handler(std::string_view event) const;
     /// Waits for a firing after the first `seen` ones; false when the time is up or a stop came first.
     bool wait(std::string_view event, std::uint64_t seen, std::chrono::steady_clock::time_point until,
               const std::stop_token& stop);
@@ -38,6 +42,7 @@ private:
     struct Event {
         std::optional<Handler> handler;
         std::uint64_t count = 0;
+        bool awaited = false;
     };
     mutable std::mutex lock;
     std::condition_variable_any counted;

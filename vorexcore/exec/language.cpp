@@ -4,9 +4,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <exception>
 
-#include "vorexcore/exec/context.h"
 #include "vorexcore/value/letters.h"
 
 namespace vorex {
@@ -64,18 +62,6 @@ std::string MainFile::message() const {
 std::string MainFile::hint() const {
     return found == several_languages ? "A game is written in one language. Keep one main file and remove the others."
                                       : "Add a main file to the game folder; its extension picks the language.";
-}
-
-void run_program(const LoadedProgram& loaded, ExecContext& context, const std::function<void(ExecContext&)>& prepare) {
-    context.program.language = loaded.language();
-    {
-        const ExecContext::Running running(context);
-        try {
-            if (prepare) prepare(context);
-            if (!context.stopped()) loaded.run(context);
-        } catch (const std::exception& fault) { context.report("", fault.what()); }
-    }
-    context.program.end();
 }
 
 std::string script_name(std::string_view builtin, const std::function<bool(std::string_view)>& is_builtin,

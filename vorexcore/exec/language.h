@@ -28,19 +28,19 @@ struct MainFile {
 MainFile find_main_file(const std::filesystem::path& folder);
 
 class ExecContext;
+class Program;
 
 /// A game that was read and understood, ready to run in any number of slots at once.
 class LoadedProgram {
 public:
     virtual ~LoadedProgram() = default;
     virtual LanguageKind language() const = 0;
-    /// From the first statement to the last, on the calling thread. It reports the program's faults itself.
-    virtual void run(ExecContext& context) const = 0;
-};
 
-/// Runs the game in a context's program and ends the program, whatever happens. `prepare` sets up its screen and sound.
-void run_program(const LoadedProgram& loaded, ExecContext& context,
-                 const std::function<void(ExecContext&)>& prepare = {});
+    /// From the first statement to the last, on the calling thread. It reports the program's faults itself.
+    using Run = std::function<void(ExecContext&)>;
+    /// Makes what one program needs of the game. Only then may the program have more than one thread.
+    virtual Run build(Program& program) const = 0;
+};
 
 /// What a script language calls a builtin: LEFT$ is left, but FIXED$ is fixed_str beside FIXED.
 std::string script_name(std::string_view builtin, const std::function<bool(std::string_view)>& is_builtin,

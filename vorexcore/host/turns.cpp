@@ -53,8 +53,7 @@ public:
     void now_at(const SourcePosition* step) override { context.position = step; }
 
 private:
-    /// Most turns run none, and the first ones come while the program is still being built. What the game's code draws
-    /// in one turn is shown at once.
+    /// Most turns run none. What the game's code draws in one turn is shown at once.
     ExecContext& for_game_code() {
         context.open_base();
         context.reset_budget();

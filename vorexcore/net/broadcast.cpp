@@ -183,18 +183,10 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
 std::vector<SharedMessage> NetState::step_messages(const StepResult& step, const std::vector<bool>& seen,
                                                    const Offsets& offsets) const {
     std::vector<SharedMessage> messages;
-    C::SpriteStateUpdate moved;
-    for (const auto& update : step.updates) {
-        if (!seen[update.audience]) continue;
-        if (update.appears) messages.push_back(encode_graphics_frame({C::EnableSprite{update.id}}));
-        moved.updates.push_back(step.entry(update));
-        take_off(offsets, update.layer, moved.updates.back());
+    for (GfxCommand& command : step.commands(seen)) {
+        if (!offsets.empty()) shift(command, offsets, {});
+        messages.push_back(encode_graphics_frame(command));
     }
-    if (!moved.updates.empty()) messages.push_back(encode_graphics_frame({std::move(moved)}));
-    for (const auto& [id, audience] : step.removed)
-        if (seen[audience]) messages.push_back(encode_graphics_frame({C::DisableSprite{id}}));
-    for (const auto& [command, audience] : step.shaders)
-        if (seen[audience]) messages.push_back(encode_graphics_frame(command));
     return messages;
 }
 

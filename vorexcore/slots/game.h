@@ -13,6 +13,7 @@ namespace vorex {
 struct Game {
     std::shared_ptr<const LoadedProgram> program;  // none: there is nothing to run yet, as in development
     Result<std::optional<RoomConfig>> room;        // none where the game declares nothing; or what is wrong with it
+    std::optional<ProjectSettings> settings = {};  // of vorexnet.json
 };
 
 /// Reads the main file that `find_main_file` has found, with all that it imports, and the game's settings. A failure is

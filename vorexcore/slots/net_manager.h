@@ -21,8 +21,8 @@ struct GameSetup {
     std::shared_ptr<const LoadedProgram> program;  // none: every program ends at once
     RoomConfig room;
     std::filesystem::path game_dir;
-    std::optional<std::filesystem::path> storage_dir;       // only read: what programs save is kept in the store
-    std::shared_ptr<ServerStore> store;                     // without one, files are written into the folders
+    std::optional<std::filesystem::path> storage_dir;  // only read: what programs save is kept in the store
+    std::shared_ptr<ServerStore> store;
     std::optional<std::uint64_t> host_quota, player_quota;  // bytes
     std::shared_ptr<const IapConfig> catalog;               // what the game sells
     bool outlives_host = false;                             // development: the end of the host's program ends nothing
@@ -64,7 +64,7 @@ public:
 
 private:
     class Slots;
-    std::shared_ptr<Slots> slots;
+    const std::unique_ptr<Slots> slots;
 };
 
 }  // namespace vorex

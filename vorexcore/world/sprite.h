@@ -175,6 +175,8 @@ struct StepResult {
     std::vector<Shader> shaders;   // `SetSpriteShader` and `UpdateSpriteShaderParams`, after the updates
 
     GfxSpriteUpdate entry(const Update& update) const;
+    /// What a player is sent who belongs to the audiences that are marked, with places in the world.
+    std::vector<GfxCommand> commands(const std::vector<bool>& seen) const;
 };
 
 /// What waits for a program's next turn.

@@ -12,6 +12,22 @@ GfxSpriteUpdate StepResult::entry(const Update& update) const {
     return moved;
 }
 
+std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) const {
+    std::vector<GfxCommand> all;
+    GfxCommand::SpriteStateUpdate moved;
+    for (const Update& update : updates) {
+        if (!seen[update.audience]) continue;
+        if (update.appears) all.push_back({GfxCommand::EnableSprite{update.id}});
+        moved.updates.push_back(entry(update));
+    }
+    if (!moved.updates.empty()) all.push_back({std::move(moved)});
+    for (const auto& [id, audience] : removed)
+        if (seen[audience]) all.push_back({GfxCommand::DisableSprite{id}});
+    for (const auto& [command, audience] : shaders)
+        if (seen[audience]) all.push_back(command);
+    return all;
+}
+
 void SpriteWorld::World::place_swept(Sprite& sprite) {
     const Transform now = transform(sprite);
     sprite.box = box_at(sprite, {now.x, now.y});

@@ -1,0 +1,108 @@
+#include "vorexcore/slots/alone.h"
+
+#include <fmt/format.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <mutex>
+
+#include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/shared_data.h"
+#include "vorexcore/media/default_answers.h"
+#include "vorexcore/slots/game.h"
+#include "vorexcore/slots/run_program.h"
+#include "vorexcore/value/letters.h"
+#include "vorexcore/world/ticker.h"
+#include "vorexrecord/json.h"
+
+namespace vorex {
+namespace {
+
+using C = GfxCommand;
+
+/// Nothing at the end of the input or after a stop. Takes no more than the line: PAUSE reads there, too.
+std::optional<std::string> read_line(const std::stop_token& stop) {
+    std::string line;
+    for (pollfd input{STDIN_FILENO, POLLIN, 0}; !stop.stop_requested();) {
+        if (poll(&input, 1, 50) == 0) continue;
+        char byte = 0;
+        const bool is_end = read(STDIN_FILENO, &byte, 1) != 1;
+        if (is_end && line.empty()) break;
+        if (is_end || byte == '\n') return valid_utf8(line);
+        if (byte != '\r') line += byte;
+    }
+    return {};
+}
+
+class Terminal final : public GraphicsBackend, public SystemChannel {
+public:
+    Result<> send(GfxCommand command) override {
+        if (const auto* print = command.value.get_if<C::Print>())
+            write(print->no_newline ? print->text : print->text + '\n');
+        else if (!command.value.get_if<C::EnsureGlyphs>())  // goes ahead of every PRINT
+            write(record::to_json(command) + '\n', true);
+        return {};
+    }
+
+    Result<GfxEvent> send_blocking(GfxCommand command, const std::stop_token& stop) override {
+        const auto* input = command.value.get_if<C::StartLineInput>();
+        if (!input) {
+            GfxEvent answer = default_answer(command);
+            TRY(send(std::move(command)));
+            return answer;
+        }
+        write(input->prompt.value_or(""));
+        auto line = channel_blocking([&] { return read_line(stop); });
+        // A terminal has shown the line as it was typed.
+        write(isatty(STDIN_FILENO) && line ? "" : line.value_or("") + '\n');
+        std::lock_guard hold(lock);
+        in_line = false;
+        return line ? GfxEvent(GfxEvent::LineInputComplete{std::move(*line)})
+                    : GfxEvent(GfxEvent::LineInputCancelled{});
+    }
+
+    void send(const ProgramError& error) override { fmt::print(stderr, "{}", log_lines(error)); }
+    void send_end(std::uint32_t given) override { code = given; }
+
+    std::atomic<std::uint32_t> code = 0;
+
+private:
+    void write(std::string_view text, bool on_own_line = false) {
+        if (text.empty()) return;
+        std::lock_guard hold(lock);
+        fmt::print("{}{}", on_own_line && in_line ? "\n" : "", text);
+        std::fflush(stdout);
+        in_line = !text.ends_with('\n');
+    }
+
+    std::mutex lock;
+    bool in_line = false;
+};
+
+}  // namespace
+
+Result<std::uint32_t> play_alone(const std::filesystem::path& folder) {
+    const MainFile main = find_main_file(folder);
+    if (main.found != MainFile::one) return Failure{fmt::format("Error: {}. {}", main.message(), main.hint())};
+    const Game game = TRY(load_game_program(folder, main).in("Error loading program: "));
+
+    const auto terminal = std::make_shared<Terminal>();
+    const auto world = std::make_shared<SpriteWorld>();
+    Program program;
+    equip_program(program, {world, terminal, terminal, make_folder_loader(folder)});
+    if (game.settings) declare_solo_data(program, *game.settings);
+
+    WorldTicker ticker(*world, [&](const StepResult& step) {
+        for (GfxCommand& command : step.commands(std::vector(step.audiences.size(), true))) {
+            // Nothing is late here, so there is nothing to smooth over.
+            if (auto* moved = command.value.get_if<C::SpriteStateUpdate>())
+                for (auto& update : moved->updates) update.interpolate = false;
+            (void)terminal->send(std::move(command));
+        }
+    });
+    run_program(*game.program, program, ticker);
+    return terminal->code.load();
+}
+
+}  // namespace vorex

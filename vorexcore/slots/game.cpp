@@ -1,0 +1,41 @@
+#include "vorexcore/slots/game.h"
+
+#include <fmt/format.h>
+
+#include "vorexcore/eval/load.h"
+#include "vorexcore/exec/loader.h"
+
+namespace vorex {
+namespace {
+
+constexpr std::string_view settings_file = "vorexnet.json";
+
+Result<std::optional<ProjectSettings>> read_settings(const std::filesystem::path& folder) {
+    const auto text = make_folder_loader(folder)->find(settings_file, FileLoader::Content::text);
+    if (!text) return Failure{fmt::format("could not read {}: {}", settings_file, text.error())};
+    if (!*text) return std::nullopt;
+    return TRY(read_project_settings(settings_file, **text));
+}
+
+Result<std::optional<RoomConfig>> room_of(const VorexnetBlock& block) {
+    auto checked = validate_vorexnet_block(block);
+    if (const auto* fault = std::get_if<VorexnetFault>(&checked))
+        return Failure{fmt::format("{}: {}", fault->statement, fault->message)};
+    return std::get<RoomConfig>(std::move(checked));
+}
+
+}  // namespace
+
+Result<Game> load_game_program(const std::filesystem::path& folder, const MainFile& main) {
+    if (main.language != LanguageKind::VorexBasic)
+        return Failure{fmt::format("{}: this server can't run {} yet", main.name, display_name(main.language))};
+    Game game{.program = TRY(load_basic(folder, main.name)), .settings = TRY(read_settings(folder))};
+    const auto block = find_vorexnet_block(*game.program);
+    if (block && game.settings)
+        return Failure{fmt::format("This game has both a {} and a VOREXNET block. Keep one.", settings_file)};
+    if (block) game.room = room_of(*block);
+    if (game.settings) game.room = room_config(*game.settings);
+    return game;
+}
+
+}  // namespace vorex

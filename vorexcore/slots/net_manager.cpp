@@ -1,0 +1,252 @@
+#include "vorexcore/slots/net_manager.h"
+
+#include <fmt/format.h>
+
+#include <condition_variable>
+#include <exception>
+#include <list>
+#include <thread>
+
+#include "vorexcore/net/wire/log_text.h"
+#include "vorexcore/slots/player_slot.h"
+
+namespace vorex {
+
+using namespace std::chrono_literals;
+using Reason = PlayerSlot::Reason;
+
+/// The threads of the programs: the host's, one for each player, and a keeper who joins those that have ended.
+class NetManager::Slots {
+public:
+    explicit Slots(GameSetup setup) : game(std::move(setup)) {
+        game.seat(host, NetState::host_slot, nullptr);
+        host_thread = std::jthread([this] { run_host(); });
+    }
+
+    std::shared_ptr<PlayerSlot> admit(const PlayerIdentity& identity, const std::shared_ptr<Outbox>& outbox);
+    void stop();
+
+    std::vector<std::shared_ptr<PlayerSlot>> players() const {
+        std::vector<std::shared_ptr<PlayerSlot>> all;
+        std::lock_guard hold(lock);
+        for (const Seat& seat : seats)
+            if (!seat.is_empty) all.push_back(seat.player);
+        return all;
+    }
+    std::shared_ptr<PlayerSlot> player(ProgramSlot slot) const {
+        for (const auto& one : players())
+            if (one->slot() == slot) return one;
+        return nullptr;
+    }
+    void tell_buyer(std::string_view operation, std::string_view row, std::string_view user_id,
+                    std::string_view product_id, std::optional<bool> owned, bool success,
+                    std::string_view message) const;
+
+    RunningGame game;
+    StopSignal over;  // the host's program has ended and the players know
+
+private:
+    struct Seat {
+        std::shared_ptr<PlayerSlot> player;
+        std::jthread thread = {};
+        bool is_empty = false;  // nothing is left but to join the thread
+        bool was_named = false;
+    };
+
+    void run_host();
+    void run_player(Seat& seat);
+    void end_game();
+    void keep(const std::stop_token& stop);
+
+    Program host;
+    std::once_flag game_ended, stopped;
+
+    mutable std::mutex lock;  // guards the next two
+    std::list<Seat> seats;
+    bool is_closed = false;
+    std::condition_variable_any emptied;
+
+    std::jthread keeper{[this](const std::stop_token& stop) { keep(stop); }};
+    std::jthread host_thread;
+};
+
+// ---- the host ----
+
+void NetManager::Slots::run_host() {
+    game.run(host);
+    fmt::print("[VorexNet] Player {} program finished\n", NetState::host_slot);
+    if (game.setup.outlives_host) return;
+    end_game();
+    if (channel_wait(RunningGame::last_words, over)) fmt::print("[VorexNet] Initiating shutdown\n");
+    over.stop();
+}
+
+void NetManager::Slots::end_game() {
+    std::call_once(game_ended, [&] {
+        {
+            std::lock_guard hold(lock);
+            is_closed = true;
+        }
+        const auto last = encode_outbound_message({OutboundMessage::NetProgramTerminated{"Host program finished"}});
+        for (const auto& player : players())
+            if (!player->ending_since()) player->outbox->put_or_warn(last);
+    });
+}
+
+void NetManager::Slots::stop() {
+    std::call_once(stopped, [&] {
+        end_game();
+        over.stop();
+        host.kill();
+        // All are seen off before the first goes, or they would hear of each other's leaving.
+        const auto all = players();
+        for (const auto& player : all)
+            if (!player->ending_since()) player->outbox->close(websocket::going_away);
+        for (const auto& player : all) player->end(Reason::game_over);
+        host_thread.join();
+        std::unique_lock hold(lock);
+        emptied.wait(hold, [&] { return seats.empty(); });
+    });
+}
+
+// ---- the players ----
+
+std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& identity,
+                                                     const std::shared_ptr<Outbox>& outbox) {
+    constexpr auto patience = 2s;  // a page that is reloaded comes back before its old program has ended
+    NetState& state = *game.state;
+    const auto slot = state.add_player(identity, outbox, patience);
+    if (!slot) return nullptr;
+    fmt::print("[NetManager] Adding player '{}' at slot {}\n", log_text(identity.name), *slot);
+    try {
+        auto player = std::make_shared<PlayerSlot>(game, *slot, outbox);
+        state.send_join_messages(*slot);
+        std::lock_guard hold(lock);
+        if (is_closed) {
+            outbox->put(encode_outbound_message({OutboundMessage::NetProgramTerminated{"Host program finished"}}));
+            outbox->close(websocket::going_away);
+            player->end(Reason::game_over);
+            state.remove_player(*slot);
+            return player;
+        }
+        std::list<Seat> made;
+        Seat& seat = made.emplace_back(Seat{player});
+        seat.thread = std::jthread([this, &seat] { run_player(seat); });
+        seats.splice(seats.end(), made);
+        return player;
+    } catch (const std::exception& fault) {
+        fmt::print(stderr, "[NetManager] Error: no program can be started for slot {}: {}\n", *slot, fault.what());
+        state.remove_player(*slot);
+        return nullptr;
+    }
+}
+
+void NetManager::Slots::run_player(Seat& seat) {
+    const ProgramSlot slot = seat.player->slot();
+    seat.player->play(game);
+    fmt::print("[VorexNet] Player {} program finished\n", slot);
+    // The seat is given up first, so that never two have the same slot. The keeper waits for the rest.
+    {
+        std::lock_guard hold(lock);
+        seat.is_empty = true;
+    }
+    emptied.notify_all();
+    game.state->remove_player(slot);
+    fmt::print("[VorexNet] Player slot {} interpreter cleaned up; slot is free for rejoin\n", slot);
+}
+
+void NetManager::Slots::keep(const std::stop_token& stop) {
+    constexpr auto patience = 10s;
+    std::unique_lock hold(lock);
+    while (!stop.stop_requested()) {
+        const auto empty = [&] { return std::ranges::find(seats, true, &Seat::is_empty); };
+        if (emptied.wait_for(hold, stop, 1s, [&] { return empty() != seats.end(); })) {
+            const auto seat = empty();
+            hold.unlock();
+            seat->thread.join();
+            seat->player.reset();  // a large program takes its time
+            hold.lock();
+            seats.erase(seat);
+            emptied.notify_all();
+        }
+        for (Seat& seat : seats) {
+            const auto since = seat.is_empty || seat.was_named ? std::nullopt : seat.player->ending_since();
+            if (!since || PlayerSlot::Clock::now() < *since + patience) continue;
+            seat.was_named = true;
+            fmt::print(stderr,
+                       "[NetManager] Warning: the program of slot {} has not stopped after {} s; the slot stays taken "
+                       "until it has\n",
+                       seat.player->slot(), patience.count());
+        }
+    }
+}
+
+void NetManager::Slots::tell_buyer(std::string_view operation, std::string_view row, std::string_view user_id,
+                                   std::string_view product_id, std::optional<bool> owned, bool success,
+                                   std::string_view message) const {
+    const auto slot = game.state->find_connected_slot(user_id);
+    if (!slot)
+        return fmt::print(
+            stderr,
+            "[NetManager] {}: no live slot for user_id={} (product={}). DB row is {}; in-memory hydration "
+            "will catch up on the player's next join.\n",
+            operation, log_text(user_id), log_text(product_id), row);
+    const auto buyer = player(*slot);
+    if (!buyer || !buyer->tell_of_purchase(product_id, owned, success, message))
+        fmt::print(stderr, "[NetManager] {}: slot {} has no ctx (race during disconnect? skipping)\n", operation,
+                   *slot);
+}
+
+// ---- what the server asks for ----
+
+NetManager::NetManager(GameSetup setup) : slots(std::make_unique<Slots>(std::move(setup))) {}
+NetManager::~NetManager() { stop(); }
+
+NetState& NetManager::state() const { return *slots->game.state; }
+const GameSetup& NetManager::setup() const { return slots->game.setup; }
+
+std::shared_ptr<JoinedPlayer> NetManager::admit(const PlayerIdentity& player, std::shared_ptr<Outbox> outbox) {
+    return slots->admit(player, outbox);
+}
+
+bool NetManager::running() const { return !slots->over.stopped(); }
+bool NetManager::wait(std::chrono::milliseconds longest) const { return channel_wait(longest, slots->over); }
+void NetManager::stop() { slots->stop(); }
+
+std::size_t NetManager::broadcast(std::string_view message, std::string_view kind) {
+    const auto encoded =
+        encode_outbound_message({OutboundMessage::ServerBroadcast{std::string(message), std::string(kind)}});
+    std::size_t reached = 0;
+    for (const auto& player : slots->players()) {
+        if (player->ending_since()) continue;
+        const Outbox::Put put = player->outbox->put(encoded);
+        reached += put == Outbox::Put::queued;
+        if (put == Outbox::Put::dropped)
+            fmt::print(stderr, "[NetManager] Warning: buffer full for slot {}, dropping broadcast message\n",
+                       player->slot());
+    }
+    state().queue_server_event({"OnServerBroadcast", {message, kind}});
+    return reached;
+}
+
+bool NetManager::kick(std::uint8_t slot) {
+    if (slot == NetState::host_slot) fmt::print(stderr, "[NetManager] Warning: Cannot remove headless host (slot 0)\n");
+    const auto player = slots->player(slot);
+    return player && player->end(Reason::kicked);
+}
+
+void NetManager::stop_player_programs() {
+    for (const auto& player : slots->players()) player->end(Reason::program_ends);
+}
+
+void NetManager::record_purchase_for_player(std::string_view user_id, std::string_view product_id, bool mark_owned) {
+    slots->tell_buyer("record_purchase_for_player", "persisted", user_id, product_id,
+                      mark_owned ? std::optional(true) : std::nullopt, true, "");
+}
+
+void NetManager::revoke_purchase_for_player(std::string_view user_id, std::string_view product_id,
+                                            std::string_view reason) {
+    slots->tell_buyer("revoke_purchase_for_player", "already deleted", user_id, product_id, false, false, reason);
+}
+
+}  // namespace vorex

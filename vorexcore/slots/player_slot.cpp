@@ -1,0 +1,134 @@
+#include "vorexcore/slots/player_slot.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "vorexcore/media/input_state.h"
+#include "vorexcore/net/wire/log_text.h"
+#include "vorexcore/value/convert.h"
+
+namespace vorex {
+
+using namespace std::chrono_literals;
+using In = InboundMessage;
+using Out = OutboundMessage;
+
+PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::shared_ptr<Outbox> given)
+    : outbox(std::move(given)), state(game.state), number(slot), bridge(game.seat(program, slot, outbox)) {
+    load_purchases(game.setup);
+}
+
+// ---- what the client sends ----
+
+static void log_sound_fault(const AudioEvent& event) {
+    if (const auto* load = event.value.get_if<AudioEvent::SoundLoadError>())
+        fmt::print(stderr, "[bridge] AUDIO ERROR: Failed to load '{}': {}\n", log_text(load->name),
+                   log_text(load->message));
+    else if (const auto* fault = event.value.get_if<AudioEvent::Error>())
+        fmt::print(stderr, "[bridge] AUDIO ERROR: {}\n", log_text(fault->message));
+}
+
+void PlayerSlot::received(InboundMessage message) {
+    if (auto* graphics = message.value.get_if<In::Gfx>()) {
+        if (!program.input->apply(graphics->event)) bridge->offer_answer(std::move(graphics->event));
+    } else if (auto* line = message.value.get_if<In::LineInput>()) {
+        bridge->offer_answer(GfxEvent::LineInputComplete{std::move(line->text)});
+    } else if (const auto* audio = message.value.get_if<In::Audio>()) {
+        log_sound_fault(audio->event);
+    } else if (const auto* handled = message.value.get_if<In::NetClientSignalAck>()) {
+        std::lock_guard hold(lock);
+        if (!ended) state->ack_pending(number, true, handled->reply_token);
+    } else if (message.value.get_if<In::Quit>()) {
+        end(Reason::program_ends);
+    }
+}
+
+void PlayerSlot::received(PlayerSignalProto signal) {
+    const bool for_host = signal.target == 1;
+    SlotEvent event{
+        .name = std::move(signal.name), .kind = for_host ? SlotEvent::host_event : SlotEvent::event, .client = number};
+    for (const SignalValueProto& argument : signal.args) event.arguments.push_back(from_signal(argument));
+    {
+        std::lock_guard hold(lock);
+        const auto queue = ended ? nullptr : state->queue(for_host ? NetState::host_slot : number);
+        if (!queue || queue->push(std::move(event))) return;
+    }
+    const auto now = Clock::now();
+    if (now < quiet_until) return;
+    quiet_until = now + 1s;
+    fmt::print(stderr, "[NetManager] Warning: too many signals from slot {} are waiting, dropping signal\n", number);
+}
+
+void PlayerSlot::left() {
+    end(Reason::player_left);
+    connection_over.stop();
+}
+
+// ---- the program's life ----
+
+void PlayerSlot::tell(OutboundMessage message) { outbox->put_or_warn(encode_outbound_message(message)); }
+
+void PlayerSlot::play(RunningGame& game) {
+    fmt::print("[Player {}] Starting interpreter\n", number);
+    game.run(program);
+    fmt::print("[Player {}] Interpreter finished\n", number);
+    end(Reason::program_ends);
+    if (ended->reason != Reason::program_ends) return;
+    tell({Out::NetProgramTerminated{fmt::format("Player slot {} program finished", number)}});
+    tell({Out::Exit{static_cast<std::int32_t>(bridge->exit_code())}});
+    channel_wait(RunningGame::last_words, connection_over);
+    outbox->close(websocket::normal);
+}
+
+bool PlayerSlot::end(Reason reason) {
+    std::lock_guard hold(lock);
+    if (ended) return false;
+    ended = {reason, Clock::now()};
+    fmt::print("[NetManager] Removing player at slot {}\n", number);
+    program.kill();  // first, or it would find that ME is nobody
+    if (reason == Reason::kicked) {
+        tell({Out::NetError{"KICKED"}});
+        outbox->close(websocket::normal);
+    }
+    state->disconnect_player(number);
+    return true;
+}
+
+std::optional<PlayerSlot::Clock::time_point> PlayerSlot::ending_since() const {
+    std::lock_guard hold(lock);
+    return ended ? std::optional(ended->since) : std::nullopt;
+}
+
+// ---- purchases ----
+
+void PlayerSlot::load_purchases(const GameSetup& setup) {
+    const auto player = state->player_identity(number);
+    if (!setup.catalog || !player) return;
+    const std::string& user = player->user_id.empty() ? player->name : player->user_id;
+    const auto owned = setup.store->list_non_consumables_for_user(user);
+    if (!owned)
+        return fmt::print(stderr,
+                          "[NetManager] WARNING: could not hydrate IAP items for slot {} (user_id={}): {}. Server-side "
+                          "FOR PURCHASE will iterate zero times for this player.\n",
+                          number, log_text(user), owned.error());
+    std::vector<PurchaseItem> items;
+    for (const CatalogEntry& entry : catalog_entries(setup.catalog->products, *owned))
+        items.push_back({entry.id, entry.name, entry.description, entry.price, entry.owned});
+    program.set_purchases(std::move(items));
+}
+
+bool PlayerSlot::tell_of_purchase(std::string_view product_id, std::optional<bool> owned, bool success,
+                                  std::string_view message) {
+    std::lock_guard hold(lock);
+    if (ended) return false;
+    auto items = program.purchases();
+    if (const auto item = std::ranges::find(items, product_id, &PurchaseItem::id); owned && item != items.end()) {
+        item->purchased = *owned;
+        program.set_purchases(std::move(items));
+    }
+    state->push_slot_event(number, {"purchase", {product_id, success, message}});
+    return true;
+}
+
+}  // namespace vorex

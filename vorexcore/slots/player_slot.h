@@ -1,0 +1,62 @@
+// One player in the game, from their admission until their slot is free again.
+#pragma once
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "vorexcore/net/wire/player_gate.h"
+#include "vorexcore/slots/running_game.h"
+
+namespace vorex {
+
+/// The connection may hold this for longer than the slot is the player's: from then on it reaches nobody.
+class PlayerSlot final : public JoinedPlayer {
+public:
+    using Clock = std::chrono::steady_clock;
+    enum class Reason : std::uint8_t { program_ends, player_left, kicked, game_over };
+
+    /// For a player who has just been given a slot in the multiplayer state.
+    PlayerSlot(const RunningGame& game, ProgramSlot slot, std::shared_ptr<Outbox> outbox);
+
+    std::uint8_t slot() const override { return number; }
+    void received(InboundMessage message) override;
+    void received(PlayerSignalProto signal) override;
+    void left() override;
+
+    /// Runs the player's program and says good-bye. Afterwards nothing of the player is left but their record.
+    void play(RunningGame& game);
+    /// Stops the program and tells the others that the player goes. The first reason counts: false for a later one.
+    /// Doesn't wait.
+    bool end(Reason reason);
+    /// Since when the program should have stopped.
+    std::optional<Clock::time_point> ending_since() const;
+
+    /// Brings the program's list of products up to date, where `owned` is given, and fires its event "purchase". False:
+    /// the player is leaving.
+    bool tell_of_purchase(std::string_view product_id, std::optional<bool> owned, bool success,
+                          std::string_view message);
+
+    const std::shared_ptr<Outbox> outbox;
+
+private:
+    void load_purchases(const GameSetup& setup);
+    void tell(OutboundMessage message);
+
+    const std::shared_ptr<NetState> state;
+    const ProgramSlot number;
+    Program program;
+    const std::shared_ptr<SlotBridge> bridge;
+    StopSignal connection_over;
+    Clock::time_point quiet_until{};  // of the network thread
+
+    // Held while the state is changed in the slot's name, so that nothing reaches the next player in it.
+    mutable std::mutex lock;
+    struct End {
+        Reason reason;
+        Clock::time_point since;
+    };
+    std::optional<End> ended;
+};
+
+}  // namespace vorex

@@ -1,0 +1,129 @@
+#include "vorexcore/slots/queue_reader.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <map>
+
+#include "vorexcore/exec/events.h"
+#include "vorexcore/exec/threads.h"
+#include "vorexcore/net/game_events.h"
+#include "vorexcore/net/net_state.h"
+#include "vorexcore/net/wire/log_text.h"
+#include "vorexcore/value/letters.h"
+
+namespace vorex {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+class QueueReader {
+public:
+    QueueReader(ExecContext& context, std::shared_ptr<SlotQueue> queue)
+        : context(context), program(context.program), queue(std::move(queue)) {}
+
+    void read() {
+        read_early_events();
+        while (!program.killed())
+            if (auto event = next(Clock::time_point::max())) fire(std::move(*event));
+    }
+
+private:
+    void read_early_events();
+    std::optional<SlotEvent> next(Clock::time_point until);
+    bool is_expected(const SlotEvent& event) const;
+    std::string name_in_program(const SlotEvent& event) const;
+    bool may_be_fired(const SlotEvent& event, const std::string& name);
+    void fire(SlotEvent event);
+
+    ExecContext& context;
+    Program& program;
+    const std::shared_ptr<SlotQueue> queue;
+    Clock::time_point quiet_until{};
+};
+
+std::optional<SlotEvent> QueueReader::next(Clock::time_point until) {
+    return channel_blocking([&] { return queue->next(until, program.stop); });
+}
+
+void QueueReader::read_early_events() {
+    constexpr std::chrono::milliseconds patience = 2s, look_again = 5ms;
+    using Sort = std::pair<SlotEvent::Kind, std::string>;     // events that have the same handlers
+    std::map<Sort, std::map<std::uint64_t, SlotEvent>> held;  // by their place in the queue
+    std::uint64_t count = 0;
+
+    const auto over = Clock::now() + patience;
+    for (bool is_over = false; !is_over && !program.killed();) {
+        if (auto event = next(held.empty() ? over : Clock::now() + look_again)) {
+            auto& alike = held[{event->kind, upper_case(event->name)}];
+            alike.emplace(++count, std::move(*event));
+        }
+        is_over = Clock::now() >= over;
+        std::map<std::uint64_t, SlotEvent> due;
+        for (auto sort = held.begin(); sort != held.end();) {
+            if (is_over || is_expected(sort->second.begin()->second)) due.merge(sort->second);
+            sort = sort->second.empty() ? held.erase(sort) : std::next(sort);
+        }
+        for (auto& [place, event] : due) fire(std::move(event));
+    }
+}
+
+bool QueueReader::is_expected(const SlotEvent& event) const {
+    if (event.kind == SlotEvent::join) return !program.net->player_handlers(program.slot).empty();
+    return program.events->is_expected(name_in_program(event));
+}
+
+std::string QueueReader::name_in_program(const SlotEvent& event) const {
+    if (event.kind != SlotEvent::host_event || program.events->has(event.name)) return event.name;
+    std::string host_handler = host_handler_event(event.name);
+    return program.events->has(host_handler) ? host_handler : event.name;
+}
+
+/// A wrong number of arguments is a fault that ends the program. A player may do that to their own, but not to the
+/// host's, with which the game would end for everybody.
+bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) {
+    if (!event.client || *event.client == program.slot) return true;
+    const auto handler = program.events->handler(name);
+    if (!handler || !handler->takes_arguments) return true;
+    const Callable target = find_callable(program, handler->callback.handler);
+    const auto wanted = target ? target.arity() : std::nullopt;
+    if (!wanted || *wanted == event.arguments.size()) return true;
+    if (const auto now = Clock::now(); now >= quiet_until) {
+        quiet_until = now + 1s;
+        fmt::print(
+            stderr,
+            "[NetManager] Warning: signal '{}' from slot {} has {} argument(s), its handler takes {}; dropping it\n",
+            log_text(event.name), *event.client, event.arguments.size(), *wanted);
+    }
+    return false;
+}
+
+void QueueReader::fire(SlotEvent event) {
+    if (event.kind == SlotEvent::join) {
+        for (const std::string& id : program.net->player_handlers(program.slot))
+            fire_event(context, player_handler_event(id), {deep_copy(event.arguments.at(0))});
+        return;
+    }
+    const std::shared_ptr<void> finished(nullptr, [&net = *program.net, slot = program.slot, queue = queue,
+                                                   pending = event.pending, client = event.client](void*) {
+        if (pending) net.ack_pending(slot, false, pending);
+        if (client) queue->client_event_ended();
+    });
+    // The table keeps every name that was fired, and a client could make up any number of them.
+    const std::string name = name_in_program(event);
+    if (program.events->is_expected(name) && may_be_fired(event, name))
+        fire_event(context, name, std::move(event.arguments), finished);
+}
+
+}  // namespace
+
+void start_queue_reader(ExecContext& main) {
+    Program& program = main.program;
+    const auto queue = program.net->queue(program.slot);
+    if (!queue) return;  // the player has left already
+    program.services->start("events", ExecContext::make(program, &main, "events"),
+                            [queue](ExecContext& own, const std::stop_token&) { QueueReader(own, queue).read(); });
+}
+
+}  // namespace vorex

@@ -1,0 +1,64 @@
+#include "vorexcore/slots/run_program.h"
+
+#include <fmt/format.h>
+
+#include <exception>
+
+#include "vorexcore/builtins/builtin.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/host/turns.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/media/input_state.h"
+#include "vorexcore/net/game_events.h"
+#include "vorexcore/net/wire/log_text.h"
+#include "vorexcore/slots/queue_reader.h"
+
+namespace vorex {
+
+void equip_program(Program& program, Surroundings surroundings) {
+    program.slot = surroundings.slot;
+    program.has_slot = program.server_side = surroundings.net != nullptr;
+    if (surroundings.net) program.route_event = route_event;
+    program.net = std::move(surroundings.net);
+    program.world = std::move(surroundings.world);
+    program.system = std::move(surroundings.system);
+    program.loader = std::move(surroundings.files);
+    program.input = std::make_shared<InputState>();
+    program.graphics = std::make_shared<GraphicsBus>(program, std::move(surroundings.screen));
+    register_builtins(program);
+}
+
+void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& ticker) {
+    program.language = loaded.language();
+    const auto context = ExecContext::make(program, nullptr, "main");
+    {
+        const ExecContext::Running running(*context);
+        try {
+            const LoadedProgram::Run run = loaded.build(program);
+            context->open_base();
+            if (const auto window = program.graphics->ensure_window(); !window)
+                fmt::print(stderr, "[VorexCore] Warning: Failed to initialize default screen: {}\n", window.error());
+            start_turns(*context, ticker);
+            if (program.net) start_queue_reader(*context);
+            if (!context->stopped()) run(*context);
+        } catch (const std::exception& fault) { context->report("", fault.what()); }
+    }
+    program.end();
+}
+
+static std::string place_of(const ProgramError& error) {
+    if (error.line == 0) return error.file.value_or("(unknown location)");
+    const std::string line =
+        error.file ? fmt::format("{}:{}", *error.file, error.line) : fmt::format("line {}", error.line);
+    return error.column == 0 ? line : fmt::format("{}{}{}", line, error.file ? ":" : ", col ", error.column);
+}
+
+std::string log_lines(const ProgramError& error) {
+    constexpr std::size_t longest = 2000;  // both may quote what a player has sent
+    std::string lines = fmt::format("[Host] {} error at {}: {}\n", error.statement.value_or("runtime"), place_of(error),
+                                    log_text(error.message, longest));
+    if (error.hint) lines += fmt::format("[Host]   hint: {}\n", log_text(*error.hint, longest));
+    return lines;
+}
+
+}  // namespace vorex

@@ -1,0 +1,46 @@
+#include "vorexcore/slots/running_game.h"
+
+#include <fmt/format.h>
+
+#include "vorexcore/slots/run_program.h"
+#include "vorexcore/vorexnet_db/stored_files.h"
+
+namespace vorex {
+
+RunningGame::RunningGame(GameSetup given)
+    : setup(std::move(given)),
+      state(std::make_shared<NetState>(setup.room, std::make_shared<SpriteWorld>())),
+      ticker(*state->world, [this](const StepResult& step) { state->send_step(step); }) {}
+
+std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot,
+                                              std::shared_ptr<Outbox> client) const {
+    auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client));
+    equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot});
+    return bridge;
+}
+
+void RunningGame::run(Program& program) {
+    if (setup.program) run_program(*setup.program, program, ticker);
+}
+
+static Result<FileOwner> owner_of_files(const NetState& state, ProgramSlot slot) {
+    if (slot == NetState::host_slot) return FileOwner{};
+    const auto player = state.player_identity(slot);
+    if (!player)
+        return Failure{
+            fmt::format("Player slot {} not registered in NetState; cannot route player-scoped storage", slot)};
+    if (player->user_id.empty())
+        return Failure{
+            fmt::format("Player slot {} has no authenticated player_id; cannot route player-scoped storage", slot)};
+    return FileOwner{player->user_id};
+}
+
+std::shared_ptr<FileLoader> RunningGame::files_of(ProgramSlot slot) const {
+    std::vector<std::shared_ptr<FileLoader>> folders;
+    if (setup.storage_dir) folders.push_back(make_folder_loader(*setup.storage_dir));
+    folders.push_back(make_folder_loader(setup.game_dir));
+    return make_stored_files(setup.store, owner_of_files(*state, slot),
+                             slot == NetState::host_slot ? setup.host_quota : setup.player_quota, std::move(folders));
+}
+
+}  // namespace vorex

@@ -1,0 +1,74 @@
+#include "vorexcore/slots/slot_bridge.h"
+
+#include <fmt/core.h>
+
+#include "vorexcore/media/default_answers.h"
+#include "vorexcore/slots/run_program.h"
+
+namespace vorex {
+
+using C = GfxCommand;
+
+SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client)
+    : net(std::move(net)), slot(slot), client(std::move(client)) {}
+
+Result<> SlotBridge::send(GfxCommand command) {
+    const auto own = net->relay(slot, std::move(command));
+    if (!own || !client) return {};
+    client->put_or_warn(encode_graphics_frame(*own, client->next_frame_value()));
+    if (const auto* scroll = own->value.get_if<C::SetScroll>())
+        net->set_player_scroll(slot, scroll->layer, scroll->x, scroll->y);
+    return {};
+}
+
+Result<GfxEvent> SlotBridge::send_blocking(GfxCommand command, const std::stop_token& stop) {
+    if (client && command.value.get_if<C::StartLineInput>()) return wait_for_line(std::move(command), stop);
+    GfxEvent answer = default_answer(command);
+    // Nobody would wait for the pixels that the client sends back.
+    if (!command.value.get_if<C::ReadImageData>() && !command.value.get_if<C::ReadLayerPixels>())
+        TRY(send(std::move(command)));
+    return answer;
+}
+
+GfxEvent SlotBridge::wait_for_line(GfxCommand request, const std::stop_token& stop) {
+    const auto line = std::make_shared<Queue<GfxEvent>>(1);
+    {
+        std::lock_guard hold(lock);  // the client answers in the order in which it was asked
+        line_waits.push_back(line);
+        client->put_or_warn(encode_graphics_frame(request, client->next_frame_value()));
+    }
+    if (auto answer = line->receive(stop)) return std::move(*answer);
+    std::lock_guard hold(lock);
+    std::erase(line_waits, line);
+    return GfxEvent::LineInputCancelled{};
+}
+
+void SlotBridge::offer_answer(GfxEvent event) {
+    const auto& value = event.value;
+    if (!value.get_if<GfxEvent::LineInputComplete>() && !value.get_if<GfxEvent::LineInputCancelled>() &&
+        !value.get_if<GfxEvent::Error>())
+        return;
+    std::lock_guard hold(lock);
+    if (line_waits.empty()) return;
+    line_waits.front()->send(std::move(event));
+    line_waits.pop_front();
+}
+
+void SlotBridge::send(const ProgramError& error) {
+    fmt::print("{}", log_lines(error));
+    if (!client) return;
+    client->put_or_warn(encode_outbound_message({OutboundMessage::Error{
+        error.statement, error.message, error.report, error.file, error.line, error.column, error.hint}}));
+}
+
+void SlotBridge::send_end(std::uint32_t given) {
+    std::lock_guard hold(lock);
+    if (!code) code = given;
+}
+
+std::uint32_t SlotBridge::exit_code() const {
+    std::lock_guard hold(lock);
+    return code.value_or(0);
+}
+
+}  // namespace vorex

@@ -1,0 +1,43 @@
+// Where a program on the server draws and reports: between it and the players' clients.
+#pragma once
+#include <deque>
+#include <memory>
+#include <mutex>
+
+#include "vorexcore/exec/system.h"
+#include "vorexcore/net/net_state.h"
+#include "vorexgfx-protocol/channel.h"
+
+namespace vorex {
+
+/// Sprites and shaders go to all who see them, everything else to the slot's own client; the host has none. Requests
+/// are answered at once, as if all went well. Only INPUT waits for the client.
+class SlotBridge final : public GraphicsBackend, public SystemChannel {
+public:
+    SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client);
+
+    Result<> send(GfxCommand command) override;
+    Result<GfxEvent> send_blocking(GfxCommand command, const std::stop_token& stop) override;
+
+    void send(const ProgramError& error) override;
+    void send_end(std::uint32_t code) override;
+    /// Of the first end that the program reported; 0 without one.
+    std::uint32_t exit_code() const;
+
+    /// The INPUT that has waited longest takes the client's event, if it is a line or the lack of one. Lines that
+    /// nobody waits for are dropped.
+    void offer_answer(GfxEvent event);
+
+private:
+    GfxEvent wait_for_line(GfxCommand request, const std::stop_token& stop);
+
+    const std::shared_ptr<NetState> net;
+    const ProgramSlot slot;
+    const std::shared_ptr<Outbox> client;
+
+    mutable std::mutex lock;  // guards what follows
+    std::deque<std::shared_ptr<Queue<GfxEvent>>> line_waits;
+    std::optional<std::uint32_t> code;
+};
+
+}  // namespace vorex
