@@ -93,7 +93,7 @@ TEST_F(World, EachPlayerHearsOfWhatTheySee) {
     EXPECT_THAT(world.step().updates, IsEmpty());  // the host has no screen
     world.set_room(0, 5, true, "red");
     StepResult step = world.step();
-    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 4,0*+"));
+    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 4,0*"));
     EXPECT_THAT(heard(step, 2, "blue"), IsEmpty());
     step = world.step();
     EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 6,0"));
@@ -109,7 +109,7 @@ TEST_F(World, EachPlayerHearsOfWhatTheySee) {
     EXPECT_THAT(world.step().updates, IsEmpty());
     EXPECT_EQ(state(5).room, "red");
     world.set_room(0, 5, true, {});
-    EXPECT_THAT(heard(world.step(), 2, "blue"), ElementsAre("5 56,0*+"));
+    EXPECT_THAT(heard(world.step(), 2, "blue"), ElementsAre("5 56,0*"));
 
     sprite(3, 0, 0, "", 2);
     behave(3, {velocity(0, 1)}, "moves", 2);

@@ -7,5 +7,7 @@ namespace vorex {
 extern const std::span<const Statement> multiplayer_statements;
 extern const std::span<const Statement> pacing_statements;
 extern const std::span<const Statement> text_statements;
+extern const std::span<const Statement> sprite_statements;
+extern const std::span<const Statement> boundary_statements;
 
 }  // namespace vorex

@@ -14,7 +14,8 @@
 namespace vorex {
 namespace {
 
-const std::span<const Statement>* const families[] = {&multiplayer_statements, &pacing_statements, &text_statements};
+const std::span<const Statement>* const families[] = {&multiplayer_statements, &pacing_statements, &text_statements,
+                                                      &sprite_statements, &boundary_statements};
 
 Report refusal(Role role) {
     switch (role) {

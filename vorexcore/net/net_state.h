@@ -89,6 +89,9 @@ public:
     /// The player goes there, with those of their sprites that were in the old room. Everyone is told what they now
     /// see or no longer see.
     void set_room(ProgramSlot slot, const std::string& room);
+    /// The world has a sprite in another room now: it goes for those who lose sight of it, and comes for those who gain
+    /// it.
+    void sprite_changed_room(SpriteId sprite, std::string_view before);
     /// How far the player has scrolled a layer: places on it are told less by that.
     void set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y);
 

@@ -59,6 +59,22 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
     changed(player_changes);
 }
 
+void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
+    const auto audience = world->sprite_audience(sprite);
+    const auto shown = world->display_record(sprite);
+    if (!audience || !shown) return;
+    const auto shader = world->sprite_shader(sprite);
+    for (const PlayerRecord& player : player_records()) {
+        const bool saw = Audience::in_room(before, player.room), sees = Audience::in_room(audience->room, player.room);
+        const auto tell = [&](const GfxCommand& command) { send_graphics(all_in(""), command, player.slot); };
+        if (saw && !sees) tell({C::DisableSprite{sprite}});
+        if (saw || !sees) continue;
+        tell({C::EnableSprite{sprite}});
+        tell({C::SpriteStateUpdate{{*shown}}});
+        if (shader) tell({*shader});
+    }
+}
+
 void NetState::set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y) {
     std::string room;
     {

@@ -210,7 +210,9 @@ bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::st
     sprite->state.frame = frame;
     sprite->state.size = {};
     world->move(*sprite, {x, y});
+    auto told_shader = sprite->told_shader;  // placing tells nothing of a shader
     world->set_up(*sprite);
+    sprite->told_shader = std::move(told_shader);
     return true;
 }
 
@@ -279,6 +281,7 @@ SpriteWorld::Change::Change(SpriteWorld& world, ProgramSlot program, SpriteId id
     if (!sprite) return;
     state = &sprite->state;
     rotation = state->rotation;
+    shader = state->shader.get();
 }
 
 SpriteWorld::Change::~Change() {
@@ -286,7 +289,7 @@ SpriteWorld::Change::~Change() {
     // Its own command tells of what has changed here, but not where a parent has taken it meanwhile.
     if (state->rotation != rotation) sprite->told.angle = float(transform(*sprite).angle);
     sprite->told.elevation = float(state->elevation);
-    sprite->told_shader = state->shader;
+    if (state->shader.get() != shader) sprite->told_shader = state->shader;
     world.world->know_frame_size(*sprite);
     world.world->place_in_grid(*sprite);
     world.world->touch(*sprite);
@@ -307,6 +310,14 @@ bool SpriteWorld::move_sprite(ProgramSlot program, SpriteId id, double x, double
     Sprite* sprite = world->find_for(program, id);
     if (sprite) world->move(*sprite, {x, y});
     return sprite;
+}
+
+bool SpriteWorld::set_origin(ProgramSlot program, SpriteId id, Place origin) {
+    const Change change(*this, program, id);
+    if (!change.state) return false;
+    change.state->origin_x = origin.x;
+    change.state->origin_y = origin.y;
+    return true;
 }
 
 bool SpriteWorld::set_velocity(ProgramSlot program, SpriteId id, double vx, double vy) {
@@ -346,7 +357,7 @@ bool SpriteWorld::set_room(ProgramSlot program, SpriteId id, bool synced, std::o
     if (!sprite) return false;
     SpriteState& state = sprite->state;
     if (synced) {
-        if (!state.synced || state.room != room.value_or("")) sprite->unsent = sprite->appears = true;
+        if (!state.synced || state.room != room.value_or("")) sprite->unsent = true;
         state.room = std::move(room).value_or("");
     }
     state.synced = synced;

@@ -45,6 +45,7 @@ public:
     // ---- numbers and rights ----
 
     static constexpr SpriteId first_particle = 100'000, first_local = 200'000, first_polygon = 400'000;
+    static constexpr SpriteId polygon_count = 512;
 
     /// Whether the program may enable this number or change its sprite: it owns it or nobody does.
     bool may_change(ProgramSlot program, SpriteId sprite) const;
@@ -100,6 +101,8 @@ public:
     }
     /// Takes a place in the world.
     bool move_sprite(ProgramSlot program, SpriteId sprite, double x, double y);
+    /// The anchor. A picture moves so that the anchor stays; a polygon stays where it is.
+    bool set_origin(ProgramSlot program, SpriteId sprite, Place origin);
     /// It moves exactly that far in the next step, and keeps the momentum.
     bool set_velocity(ProgramSlot program, SpriteId sprite, double vx, double vy);
     /// SCALETO: nothing happens when the sprite's natural size is unknown.
@@ -280,6 +283,7 @@ private:
     private:
         SpriteWorld& world;
         double rotation = 0;
+        const GfxCommand::SetSpriteShader* shader = nullptr;
         std::scoped_lock<std::mutex> held;
     };
 
