@@ -1,4 +1,4 @@
-// A server on a free port with a game made of nothing but slots, and a client that speaks in plain bytes.
+// A server on a free port with a game made of nothing but slots.
 #pragma once
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "client.h"
 #include "vorexcore/server/listener.h"
 #include "vorexcore/server/routes.h"
 #include "vorexcore/server/state.h"
@@ -40,30 +41,12 @@ public:
     /// Anybody may play, under the name they ask for.
     explicit TestServer(std::span<const Route> routes = server_routes());
 
+    std::uint16_t port() const { return listener->port(); }
+
     ServerState state;
     std::shared_ptr<StandInGate> gate = std::make_shared<StandInGate>();
     Router router;
     std::unique_ptr<Listener> listener;
-};
-
-class Client {
-public:
-    explicit Client(const TestServer& server);
-    ~Client();
-    Client(const Client&) = delete;
-
-    Client& send(std::string_view bytes);
-    /// Up to and with this text, or all that comes before the end.
-    std::string read_until(std::string_view end);
-    std::string read_all() { return read_until({}); }
-    /// Opens a WebSocket.
-    Client& upgrade(std::string_view path = "/ws");
-    /// Sends a masked frame.
-    Client& frame(int first_byte, std::string payload);
-
-private:
-    int socket;
-    std::string rest;
 };
 
 }  // namespace vorex

@@ -1,0 +1,130 @@
+#include "running_server.h"
+
+#include <arpa/inet.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <iostream>
+#include <utility>
+
+#include "vorexcore/net/wire/frame.h"
+#include "vorexcore/vorexnet_db/store.h"
+#include "vorexrecord/binary.h"
+#include "vorexrecord/json.h"
+
+namespace vorex {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// ---- the server ----
+
+RunningServer::RunningServer(const Files& game, std::vector<std::string> options)
+    : folder(make_folder_with(game)), data(make_folder_with({})), options(std::move(options)) {
+    // A socket that is bound but doesn't listen keeps others from being given its port, and leaves it to the server.
+    reservation = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int yes = 1;
+    ::setsockopt(reservation, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    auto* any = reinterpret_cast<sockaddr*>(&address);
+    if (::bind(reservation, any, size) || ::getsockname(reservation, any, &size)) throw std::runtime_error("no port");
+    reserved_port = ntohs(address.sin_port);
+    start();
+}
+
+RunningServer::~RunningServer() {
+    stop();
+    ::close(reservation);
+}
+
+void RunningServer::start() {
+    std::vector<std::string> arguments{"-s", "-a", "127.0.0.1:" + std::to_string(reserved_port), "--db-path",
+                                       data.path() / "server.db"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    arguments.push_back(folder.path());
+    process.emplace("vorexnet-server", std::move(arguments));
+    (void)process->wrote("VorexNet server ready for connections");  // some tests expect that it never is
+}
+
+void RunningServer::stop() {
+    process->signal(SIGINT);
+    EXPECT_THAT(process->status(), testing::AnyOf(0, 1));
+    EXPECT_THAT(log(), Not(HasSubstr("Sanitizer")));
+    if (testing::Test::HasFailure() || std::uncaught_exceptions()) std::cerr << "The server's log:\n" << log();
+}
+
+void RunningServer::restart() {
+    stop();
+    start();
+}
+
+std::optional<std::string> RunningServer::saved(const std::string& file, std::optional<std::string> user_id) const {
+    const auto store = open_store({.address = data.path() / "server.db"});
+    if (!store) return "no store: " + store.error();
+    const auto content = (*store)->load_file({std::move(user_id)}, file);
+    return content ? *content : "unreadable: " + content.error();
+}
+
+// ---- its players ----
+
+Player::Player(const RunningServer& server, const std::string& name) : client(server) {
+    client.upgrade("/ws?name=" + name);
+    first = receive();
+}
+
+std::string Player::next() { return first ? *std::exchange(first, {}) : receive(); }
+
+std::string Player::receive() {
+    const std::string head = client.read(2);
+    if (head.size() < 2) return client.has_ended() ? "closed" : "silence";
+    std::size_t size = head[1] & 0x7F;
+    if (size >= 126) {
+        const std::string digits = client.read(size == 126 ? 2 : 8);
+        size = 0;
+        for (const unsigned char digit : digits) size = size << 8 | digit;
+    }
+    last = client.read(size);
+    switch (websocket::Opcode(head[0] & 0x0F)) {
+        case websocket::Opcode::text: return last;
+        case websocket::Opcode::close: return "closed";
+        default: break;
+    }
+    const auto frame = decode_token_frame(last);
+    GfxCommand command;
+    if (!frame || frame->channel != Channel::graphics ||
+        record::read_binary(frame->payload, command) != record::Payload::good)
+        return "no graphics: " + testing::PrintToString(last);
+    return record::to_json(command);
+}
+
+std::vector<std::string> Player::up_to(std::string_view text) {
+    for (std::vector<std::string> messages;;) {
+        const std::string& message = messages.emplace_back(next());
+        if (message.find(text) != message.npos) return messages;
+        if (message != "closed" && message != "silence") continue;
+        ADD_FAILURE() << "No message had " << text << ": " << testing::PrintToString(messages);
+        return messages;
+    }
+}
+
+std::string Player::await(std::string_view text) { return up_to(text).back(); }
+
+void Player::send(const std::string& text) { client.frame(0x81, text); }
+
+void Player::send(const GfxEvent& event) { client.frame(0x82, encode_token_frame({record::to_binary(event)})); }
+
+void Player::send(const PlayerSignalProto& signal) {
+    client.frame(0x82, encode_token_frame({.payload = record::to_binary(signal), .channel = Channel::signal}));
+}
+
+void Player::signal_own(std::string name, std::vector<SignalValueProto> arguments) {
+    send(PlayerSignalProto{std::move(name), 0, std::move(arguments)});
+}
+
+void Player::signal_host(std::string name, std::vector<SignalValueProto> arguments) {
+    send(PlayerSignalProto{std::move(name), 1, std::move(arguments)});
+}
+
+}  // namespace vorex
