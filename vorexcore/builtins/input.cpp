@@ -93,7 +93,7 @@ GameValue transition(const Call& call) {
 GameValue exists(const Call& call) {
     const Program& program = call.context.program;
     const Shown name = call.text(0);
-    return program.graphics->has_image(upper_case(name)) ||
+    return program.graphics->has_image(name) ||
            (program.loader && channel_blocking([&] { return program.loader->exists(name); }));
 }
 

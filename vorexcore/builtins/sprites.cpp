@@ -148,13 +148,11 @@ GameValue image_bbox(const Call& call) {
 
 template <std::size_t axis>
 GameValue image_size(const Call& call) {
-    const auto size = world_of(call).image_size(upper_case(call.text(0)));
+    const auto size = world_of(call).image_size(call.text(0));
     return size ? std::get<axis>(*size) : 0;
 }
 
-GameValue frame_count(const Call& call) {
-    return call.context.program.graphics->image_frames(upper_case(call.text(0)));
-}
+GameValue frame_count(const Call& call) { return call.context.program.graphics->image_frames(call.text(0)); }
 
 // ---- shapes ----
 

@@ -55,7 +55,7 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
         made->screen_width = parent->screen_width;
         made->screen_height = parent->screen_height;
         made->current_layer = parent->current_layer;
-        made->image_layer = parent->image_layer;
+        made->saved_layer = parent->saved_layer;
         made->text = parent->text;
     }
     return made;

@@ -207,7 +207,7 @@ public:
     std::uint64_t frame_time_ms = 16;  // SET YIELD; 0: a frame's end never waits
     std::uint32_t screen_width = 0, screen_height = 0;
     std::uint8_t current_layer = 0;
-    std::uint8_t image_layer = 0;  // of the image that SETIMAGE made the drawing target
+    std::uint8_t saved_layer = 0;  // where drawing goes back to after SET IMAGE
     TextLayers text;
     struct With {
         GameValue value;

@@ -97,6 +97,8 @@ constexpr Row rows[] = {
     {Report::ase_tag_missing, "*", "animation tag '{0}' not found — {1}"},
     {Report::ase_frame_copy, "*", "Failed to copy frame {0}: {1}"},
     {Report::ase_png, "*", "Cannot encode PNG: {0}"},
+    {Report::sheet_too_many_frames, "*", "\"{0}\" would have {1} frames, and a sprite sheet has at most {2}", {"Check the frame size: it is given in pixels, as (width, height)."}},
+    {Report::image_targets_used_up, "SETIMAGE", "can't draw into \"{0}\": this program has drawn into too many different images", {"Each name takes one of the layer numbers from 100 to 255 for good. Draw into the same names again."}},
     // shader
     {Report::shader_missing, "*", "Shader '{0}' not found", {"Available shaders: {1}", "There is a shader called '{2}': a shader's name has to be given exactly as it was defined.", "Define a shader first with: SHADER \"Name\" ... END SHADER"}},
     {Report::shader_compile_failed, "SHADER", "Shader compilation failed for '{0}': {1}", {"Check your SHADER block for syntax errors. Make sure all variables are defined and functions exist."}},
@@ -294,7 +296,7 @@ constexpr Row rows[] = {
     {Report::map_array_not_2d, "CREATE MAP", "'{0}' must be a 2D array"},
     {Report::map_layer_needs_one_screen, "CREATE MAP", "One map layer ({0}) cannot fill screen layers {1} TO {2}", {"Give a map layer range of the same size (LAYER a TO b), or a single screen layer."}},
     {Report::map_range_needs_screen_range, "CREATE MAP", "A range of map layers needs a range of screen layers to go on", {"Write CREATE MAP(\"file\", 0 TO 2) AS LAYER 5 TO 7: one screen layer for each map layer."}},
-    {Report::map_range_size, "CREATE MAP", "Map layer range ({0} TO {1}) has {2} layers but render layer range ({3} TO {4}) has {2}", {"Both ranges must have the same number of layers"}},
+    {Report::map_range_size, "CREATE MAP", "Map layer range ({0} TO {1}) has {2} layers but render layer range ({3} TO {4}) has {5}", {"Both ranges must have the same number of layers"}},
     {Report::tile_layer_index_missing, "CREATE MAP", "tile layer index {0} doesn't exist on this TILEMAP", {"Check the indexes you declared with TILES — they're 0-based and contiguous."}},
     {Report::tilemap_array_gone, "TILEMAP", "global array '{0}' is no longer defined", {"The TILEMAP DEF that bound this layer was registered earlier; the global it references has since been ERASEd or never re-DIMed. Re-execute the TILEMAP DEF."}},
     {Report::tiles_not_2d, "TILEMAP", "'{0}' is a {1}D array; TILES requires a 2D array", {"Use DIM <name>(0 TO width-1, 0 TO height-1) AS INTEGER."}},
@@ -335,6 +337,8 @@ constexpr Row rows[] = {
     {Report::map_file_layer_missing, "*", "Map layer index {0} not found in map data (only {1} tile layers)"},
     {Report::map_image_unreadable, "*", "cannot read tile-set image \"{0}\": {1}"},
     {Report::map_image_not_loaded, "*", "tile-set image \"{0}\" could not be loaded: {1}"},
+    {Report::map_too_large, "*", "a map of {0}x{1} tiles in {2} layer(s) is too large: it may have {3} tiles a side, {4} layers and {5} tiles in all"},
+    {Report::tile_too_large, "*", "tiles of {0}x{1} pixels are too large: they may have {2} pixels a side"},
     // memory buffer
     {Report::memorybuffer_name_empty, "MEMORYBUFFER", "buffer name must be a non-empty string", {"Syntax: BEGIN MEMORYBUFFER \"name\" [, width, height]"}},
     {Report::memorybuffer_size_not_positive, "MEMORYBUFFER", "buffer dimensions must be positive (got {0}x{1})", {"Pass explicit positive width and height, e.g. BEGIN MEMORYBUFFER \"icon\", 32, 32. With no size given, a SCREEN must be active so the size can default to the screen resolution."}},
@@ -346,6 +350,9 @@ constexpr Row rows[] = {
     {Report::memorybuffer_nested, "MEMORYBUFFER", "MEMORYBUFFER blocks cannot be nested", {"Finish the current buffer with END MEMORYBUFFER before starting another."}},
     {Report::memorybuffer_statement, "MEMORYBUFFER", "{0} is not allowed inside a MEMORYBUFFER block", {"Only primitive drawing (PSET, PRESET, LINE, CIRCLE, POLYGON, CLS), control flow (IF/FOR/WHILE/DO), and variable assignment are permitted between BEGIN MEMORYBUFFER and END MEMORYBUFFER."}},
     {Report::memorybuffer_textured_polygon, "MEMORYBUFFER", "a textured POLYGON can't be drawn into a MEMORYBUFFER — texture mapping is GPU-only", {"Draw the textured polygon directly to a layer or the screen (outside the buffer), where the GPU does the sampling. Inside a MEMORYBUFFER, use a solid color and/or fill color instead."}},
+    {Report::position_missing, "*", "{0} requires a position", {"Use {0}(x, y) or {0}(coord)"}},
+    {Report::point_outside_memorybuffer, "POINT", "POINT is only valid inside a BEGIN MEMORYBUFFER ... FROM block", {"Reading a texture's pixels elsewhere is unsupported. Sample inside the block, e.g. idx = POINT(x, y) between BEGIN MEMORYBUFFER \"out\" FROM \"src\" and END MEMORYBUFFER."}},
+    {Report::pointrgb_outside_memorybuffer, "POINTRGB", "POINTRGB is only valid inside a BEGIN MEMORYBUFFER ... FROM block", {"Sample inside the block, e.g. col = POINTRGB(x, y) between BEGIN MEMORYBUFFER \"out\" FROM \"src\" and END MEMORYBUFFER."}},
     // purchase
     {Report::purchase_on_server, "*", "IAP commands cannot be initiated from the server side in multiplayer.", {"Wrap this call in `IF ME.ISCLIENT THEN ... END IF`. The client initiates the purchase; the server-side interpreter reacts via the `purchase` event handler once the IAP server records the result."}},
     {Report::purchase_login_error, "*", "Login error: {0}"},
@@ -472,6 +479,7 @@ constexpr Row rows[] = {
     {Report::boundary_tileset_unreadable, "BOUNDARY ADD FROM LAYER", "could not read the tileset \"{0}\" of the map on layer {1}: {2}", {"The map's tileset must be an image file in the game (LOADIMG or the map's own tileset)."}},
     {Report::boundary_layer_on_server, "BOUNDARY ADD FROM LAYER", "layer {0} is not a map, and a drawn layer's pixels exist only on a client", {"Wrap it in IF ME.ISCLIENT THEN ... END IF, or generate from a map layer, which works on a server too."}},
     {Report::boundary_layer_unreadable, "BOUNDARY ADD FROM LAYER", "could not read layer {0}: {1}"},
+    {Report::boundary_map_too_large, "BOUNDARY ADD FROM LAYER", "the map on layer {0} is too large to trace: {1}x{2} pixels in cells of {3}", {"Give a larger CELL, or cut the world into smaller maps."}},
 };
 // clang-format on
 

@@ -118,11 +118,13 @@ enum class Report : std::uint16_t {
     tileset_not_on_server,
     ase_not_parsed,  // error
     ase_without_frames,
-    ase_layer_index,  // index, layers, last index, names
-    ase_layer_name,   // layer, names
-    ase_tag_missing,  // tag, detail
-    ase_frame_copy,   // frame, error
-    ase_png,          // error
+    ase_layer_index,        // index, layers, last index, names
+    ase_layer_name,         // layer, names
+    ase_tag_missing,        // tag, detail
+    ase_frame_copy,         // frame, error
+    ase_png,                // error
+    sheet_too_many_frames,  // image, frames, the most
+    image_targets_used_up,  // image
 
     // ---- shader ----
     shader_missing,  // shader, shaders, defined name. Tips 1: a shader of that name exists in other letter case; 2: no
@@ -336,7 +338,7 @@ enum class Report : std::uint16_t {
     map_array_not_2d,            // variable
     map_layer_needs_one_screen,  // map layer, first, last
     map_range_needs_screen_range,
-    map_range_size,              // first map layer, last map layer, count, first screen layer, last screen layer
+    map_range_size,              // first, last and count of the map layers, then of the screen layers
     tile_layer_index_missing,    // index
     tilemap_array_gone,          // variable
     tiles_not_2d,                // variable, dimensions
@@ -377,6 +379,8 @@ enum class Report : std::uint16_t {
     map_file_layer_missing,  // index, layers
     map_image_unreadable,    // file, error
     map_image_not_loaded,    // image, error
+    map_too_large,           // width, height, layers, the longest side, the most layers, the most tiles
+    tile_too_large,          // width, height, the longest side
 
     // ---- memory buffer ----
     memorybuffer_name_empty,
@@ -389,6 +393,9 @@ enum class Report : std::uint16_t {
     memorybuffer_nested,
     memorybuffer_statement,  // statement
     memorybuffer_textured_polygon,
+    position_missing,  // function
+    point_outside_memorybuffer,
+    pointrgb_outside_memorybuffer,
 
     // ---- purchase ----
     purchase_on_server,
@@ -527,6 +534,7 @@ enum class Report : std::uint16_t {
     boundary_tileset_unreadable,  // tileset, layer, error
     boundary_layer_on_server,     // layer
     boundary_layer_unreadable,    // layer, error
+    boundary_map_too_large,       // layer, width, height, cell
 };
 
 /// A report in its words, its values filled in.

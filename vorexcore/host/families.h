@@ -4,6 +4,12 @@
 
 namespace vorex {
 
+extern const std::span<const Statement> image_statements;
+extern const std::span<const Statement> put_image_statements;
+extern const std::span<const Statement> layer_statements;
+extern const std::span<const Statement> tilemap_statements;
+extern const std::span<const Statement> map_statements;
+extern const std::span<const Statement> layer_boundary_statements;
 extern const std::span<const Statement> multiplayer_statements;
 extern const std::span<const Statement> pacing_statements;
 extern const std::span<const Statement> text_statements;

@@ -14,8 +14,10 @@
 namespace vorex {
 namespace {
 
-const std::span<const Statement>* const families[] = {&multiplayer_statements, &pacing_statements, &text_statements,
-                                                      &sprite_statements, &boundary_statements};
+const std::span<const Statement>* const families[] = {
+    &image_statements, &put_image_statements,      &layer_statements,       &tilemap_statements,
+    &map_statements,   &layer_boundary_statements, &multiplayer_statements, &pacing_statements,
+    &text_statements,  &sprite_statements,         &boundary_statements};
 
 Report refusal(Role role) {
     switch (role) {
@@ -85,6 +87,9 @@ std::int32_t Call::signed32(Name name, std::int32_t otherwise) {
 float Call::float32(Name name, float otherwise) {
     const auto given = value(name);
     return given ? to_float32(*given) : otherwise;
+}
+std::optional<float> Call::optional_float32(Name name) {
+    return given(name) ? std::optional(float32(name)) : std::nullopt;
 }
 
 bool Call::flag(Name name, bool otherwise) {

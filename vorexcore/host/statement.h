@@ -52,6 +52,7 @@ public:
     std::uint32_t unsigned32(Name name, std::uint32_t otherwise = 0);
     std::int32_t signed32(Name name, std::int32_t otherwise = 0);
     float float32(Name name, float otherwise = 0);
+    std::optional<float> optional_float32(Name name);
     bool flag(Name name, bool otherwise = false);                     // ON and OFF are words
     std::optional<std::string> word(Name name);                       // a keyword or text, in small letters
     std::vector<GameValue> list(Name name);                           // a list, or the numbers of a coordinate or range

@@ -1,4 +1,4 @@
-// Text on the screen: its place, colours and window, the cursor and the layers.
+// Text on the screen: its place, colours and window, and the cursor.
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/graphics.h"
 
@@ -55,17 +55,11 @@ void set_cursor(Call& call) {
     send_graphics(call, {cursor});
 }
 
-void reset_layers(Call& call) {
-    send_graphics(call, {GfxCommand::ResetLayers{}});
-    call.context.current_layer = 0;
-}
-
 constexpr Statement rows[] = {
     {"COLOR", "color", color, Role::screen},
     {"LOCATE", "locate", locate, Role::screen},
     {"WINDOW", "window", window},
     {"SET CURSOR", "set_cursor", set_cursor},
-    {"RESET LAYERS", "reset_layers", reset_layers},
 };
 
 }  // namespace

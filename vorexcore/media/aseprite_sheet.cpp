@@ -114,7 +114,8 @@ private:
 
     Result<> paint_tiles(const File::Layer& layer, const File::Cel& cel) {
         const auto found = file.tilesets.find(layer.tileset);
-        if (found == file.tilesets.end()) return Failure{"the tiles of layer \"" + layer.name + "\" are not in the file"};
+        if (found == file.tilesets.end())
+            return Failure{"the tiles of layer \"" + layer.name + "\" are not in the file"};
         const File::Grid& set = found->second.pixels;
         const std::size_t width = set.width, height = found->second.tile_height;
         const auto pixels = TRY(unpack(set, file.pixel_bytes));
@@ -126,7 +127,8 @@ private:
             y = tile & cel.tiles->flip_y ? height - 1 - y % height : y % height;
             if (tile & cel.tiles->flip_diagonal) std::swap(x, y);
             const std::size_t row = (tile & cel.tiles->number) * height + y;
-            return x < width && y < height && row < set.height ? &pixels[(row * width + x) * file.pixel_bytes] : nullptr;
+            return x < width && y < height && row < set.height ? &pixels[(row * width + x) * file.pixel_bytes]
+                                                               : nullptr;
         });
         return {};
     }

@@ -1,6 +1,7 @@
 #include "vorexcore/media/graphics_bus.h"
 
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/value/letters.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -19,7 +20,7 @@ GraphicsBus::GraphicsBus(Program& program, std::shared_ptr<GraphicsBackend> back
     : program(program), backend(std::move(backend)) {}
 
 Result<> GraphicsBus::send(GfxCommand command) {
-    if (!program.has_slot && repeats(command)) return {};
+    if (is_redundant(command)) return {};
     return post(std::move(command));
 }
 
@@ -113,24 +114,34 @@ void GraphicsBus::forget_places(const GfxCommand& command) {
 void GraphicsBus::note_layers(const GfxCommand& command) {
     const auto& value = command.value;
     std::lock_guard hold(lock);
-    if (auto* made = value.get_if<C::CreateLayer>()) {
-        if (const auto found = layers.find(made->id); found != layers.end()) found->second.remade();
-    } else if (auto* set = value.get_if<C::SetLayer>())
+    const auto drop = [this](std::uint8_t layer) {
+        layers.erase(layer);
+        scrolls.erase(layer);
+        maps.free_layer(layer);
+    };
+    if (auto* made = value.get_if<C::CreateLayer>())
+        layers[made->id].remade();
+    else if (auto* set = value.get_if<C::SetLayer>())
         layers[set->id].apply(*set);
     else if (auto* plane = value.get_if<C::SetLayerPlane>())
         layers[plane->layer].apply(*plane);
     else if (auto* scroll = value.get_if<C::SetScroll>())
         scrolls[scroll->layer] = {scroll->x, scroll->y};
     else if (auto* freed = value.get_if<C::FreeLayer>())
-        layers.erase(freed->id), scrolls.erase(freed->id);
+        drop(freed->id);
     else if (auto* destroyed = value.get_if<C::DestroyLayer>())
-        layers.erase(destroyed->id), scrolls.erase(destroyed->id);
+        drop(destroyed->id);
     else if (is_any<C::ResetLayers>(command))
-        layers.clear(), scrolls.clear();
+        layers.clear(), scrolls.clear(), maps.reset_layers();
     else if (is_any<C::SceneSnapshot, C::SceneSnapshotFast>(command))
-        scenes.push_back(layers);
+        scenes.push_back(layers), maps.begin_scene();
     else if (is_any<C::SceneRestore>(command) && !scenes.empty())
-        layers = std::move(scenes.back()), scenes.pop_back();
+        layers = std::move(scenes.back()), scenes.pop_back(), maps.end_scene();
+}
+
+bool GraphicsBus::has_layer(std::uint8_t layer) const {
+    std::lock_guard hold(lock);
+    return layers.contains(layer);
 }
 
 LayerState GraphicsBus::layer_state(std::uint8_t layer) const {
@@ -182,32 +193,35 @@ Result<> GraphicsBus::end_frame() {
 
 // ---- images ----
 
-void GraphicsBus::remember_image(std::string name, std::uint32_t frames, std::string file) {
+void GraphicsBus::remember_image(std::string_view name, std::uint32_t frames) {
     std::lock_guard hold(lock);
-    images.insert_or_assign(std::move(name), KnownImage{frames, std::move(file)});
+    images[upper_case(name)] = {frames, {}, true};
 }
 
-bool GraphicsBus::has_image(std::string_view name) const {
+void GraphicsBus::note_image(std::string_view name, std::uint32_t frames, std::string file) {
     std::lock_guard hold(lock);
-    return images.contains(name);
+    KnownImage& known = images[upper_case(name)];
+    known.frames = frames;
+    known.file = std::move(file);
 }
 
-std::uint32_t GraphicsBus::image_frames(std::string_view name) const {
+GraphicsBus::KnownImage GraphicsBus::known_image(std::string_view name) const {
     std::lock_guard hold(lock);
-    const auto found = images.find(name);
-    return found == images.end() ? 1 : found->second.frames;
+    const auto found = images.find(upper_case(name));
+    return found == images.end() ? KnownImage() : found->second;
 }
+
+bool GraphicsBus::has_image(std::string_view name) const { return known_image(name).on_screen; }
+std::uint32_t GraphicsBus::image_frames(std::string_view name) const { return known_image(name).frames; }
 
 std::optional<std::string> GraphicsBus::image_file(std::string_view name) const {
-    std::lock_guard hold(lock);
-    const auto found = images.find(name);
-    if (found == images.end() || found->second.file.empty()) return {};
-    return found->second.file;
+    std::string file = known_image(name).file;
+    return file.empty() ? std::nullopt : std::optional(std::move(file));
 }
 
 void GraphicsBus::forget_image(std::string_view name) {
     std::lock_guard hold(lock);
-    if (const auto found = images.find(name); found != images.end()) images.erase(found);
+    images.erase(upper_case(name));
 }
 
 // ---- colours ----

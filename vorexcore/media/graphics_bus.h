@@ -12,16 +12,13 @@
 
 #include "vorexcache/cache.h"
 #include "vorexcore/exec/program.h"
+#include "vorexcore/media/image.h"
 #include "vorexcore/media/layer_state.h"
+#include "vorexcore/media/map_tables.h"
 #include "vorexcore/media/palette.h"
 #include "vorexgfx-protocol/channel.h"
 
 namespace vorex {
-
-struct Image {
-    std::uint32_t width = 0, height = 0;
-    std::vector<std::uint8_t> pixels;  // red, green, blue, alpha
-};
 
 /// What statements may set on a shader, by name in ascending order.
 struct ShaderInfo {
@@ -37,6 +34,8 @@ public:
     /// Sends without waiting. A program that is alone with its screen doesn't repeat what the screen shows already; in
     /// a player's slot everything goes out, since others draw there, too.
     Result<> send(GfxCommand command);
+    /// Whether `send` would drop it.
+    bool is_redundant(const GfxCommand& command) { return !program.has_slot && repeats(command); }
     /// Sends and waits for the answer.
     Result<GfxEvent> request(GfxCommand command);
 
@@ -89,8 +88,12 @@ public:
     std::optional<std::string> layer_shader(std::uint8_t layer) const;
     void drop_layer_shader(std::uint8_t layer);
 
-    /// Images that the program has loaded or made, by names in upper case; `file` is where one came from.
-    void remember_image(std::string name, std::uint32_t frames = 1, std::string file = {});
+    // What the program knows of its images, by names in any letter case.
+
+    /// The screen has it.
+    void remember_image(std::string_view name, std::uint32_t frames = 1);
+    /// Whether or not the screen has it; `file`, unless empty, is where its pixels can be read.
+    void note_image(std::string_view name, std::uint32_t frames, std::string file);
     bool has_image(std::string_view name) const;
     std::uint32_t image_frames(std::string_view name) const;  // 1 for an unknown one
     std::optional<std::string> image_file(std::string_view name) const;
@@ -98,8 +101,11 @@ public:
 
     // ---- layers ----
 
+    /// The program has made it or set something on it.
+    bool has_layer(std::uint8_t layer) const;
     LayerState layer_state(std::uint8_t layer) const;
     std::pair<float, float> layer_scroll(std::uint8_t layer) const;
+    MapTables maps;  // a map goes with its layer, and comes back at the end of a scene
 
     // ---- colours ----
 
@@ -140,9 +146,12 @@ private:
     std::atomic<std::uint32_t> window_width{800}, window_height{600};
 
     struct KnownImage {
-        std::uint32_t frames;
+        std::uint32_t frames = 1;
         std::string file;
+        bool on_screen = false;
     };
+    KnownImage known_image(std::string_view name) const;
+
     mutable std::mutex lock;  // guards what follows
     std::optional<std::string> title;
     std::map<Place, std::map<std::size_t, std::string>> shown;  // what was last sent for each place, by command

@@ -6,8 +6,8 @@ namespace vorex {
 
 Result<> check_image_size(std::uint64_t width, std::uint64_t height) {
     if (width <= MAX_IMAGE_PIXELS && height <= MAX_IMAGE_PIXELS && width * height <= MAX_IMAGE_PIXELS) return {};
-    return Failure{fmt::format("{}x{} pixels are more than the {} that an image may have", width, height,
-                               MAX_IMAGE_PIXELS)};
+    return Failure{
+        fmt::format("{}x{} pixels are more than the {} that an image may have", width, height, MAX_IMAGE_PIXELS)};
 }
 
 Result<Image> blank_image(std::uint64_t width, std::uint64_t height) {

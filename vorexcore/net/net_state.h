@@ -99,8 +99,12 @@ public:
 
     /// Sends a command about a layer to the players in the room, and keeps it for those who come later.
     void send_layer_command(const std::string& room, const GfxCommand& command);
+    /// The same for all commands that put a map on a layer. Whoever asks meanwhile gets the old map or the new one.
+    void record_room_mount(const std::string& room, std::uint8_t layer, const std::shared_ptr<const TileMap>& map,
+                           const std::vector<GfxCommand>& commands);
+    std::shared_ptr<const TileMap> room_map(const std::string& room, std::uint8_t layer) const;
     LayerState room_layer_settings(const std::string& room, std::uint8_t layer) const;
-    void clear_tilemap_records();        // RESET LAYERS
+    void clear_tilemap_records();        // RESET LAYERS, for every room and every player
     void push_room_tilemaps(bool fast);  // BEGIN SCENE
     void pop_room_tilemaps();            // END SCENE
 

@@ -38,6 +38,7 @@ void RoomScenes::Layer::record(const GfxCommand& command) {
     if (const auto* create = command.value.get_if<C::CreateLayer>()) {
         made = *create;
         map.reset();
+        cells.reset();
         settings.remade();
     } else if (const auto* set = command.value.get_if<C::SetLayer>()) {
         settings.apply(*set);
@@ -47,6 +48,7 @@ void RoomScenes::Layer::record(const GfxCommand& command) {
         map = *tiles;
     } else if (command.value.get_if<C::DestroyTilemap>()) {
         map.reset();
+        cells.reset();
     } else if (const auto* worn = command.value.get_if<C::SetLayerShader>()) {
         shader = worn->shader ? std::optional(*worn) : std::nullopt;
         shader_params.reset();
@@ -55,21 +57,38 @@ void RoomScenes::Layer::record(const GfxCommand& command) {
     }
 }
 
+const RoomScenes::Layer* RoomScenes::find(std::string_view room, std::uint8_t layer) const {
+    for (const std::string_view name : {room, everywhere})
+        if (const auto scene = rooms.find(name); scene != rooms.end())
+            if (const auto found = scene->second.find(layer); found != scene->second.end()) return &found->second;
+    return nullptr;
+}
+
+/// A room's own record starts from what its players see there already.
+std::vector<RoomScenes::Layer*> RoomScenes::to_change(const std::string& room, std::uint8_t layer) {
+    const Layer* seen = find(room, layer);
+    Scene& own = rooms[room];
+    if (!own.contains(layer)) own[layer] = seen ? *seen : Layer();
+    std::vector<Layer*> all;
+    for (auto& [name, scene] : rooms)
+        if ((name == room || room == everywhere) && scene.contains(layer)) all.push_back(&scene[layer]);
+    return all;
+}
+
 void RoomScenes::record(const std::string& room, const GfxCommand& command) {
     if (command.value.get_if<C::ResetLayers>()) return clear();
     const auto layer = layer_of(command);
     if (!layer) return;
-    const bool is_end = command.value.get_if<C::FreeLayer>() || command.value.get_if<C::DestroyLayer>();
-    const auto change = [&](Scene& scene) {
-        if (is_end)
-            scene.erase(*layer);
-        else
-            scene[*layer].record(command);
-    };
-    change(rooms[room]);
-    if (room == everywhere)
+    if (command.value.get_if<C::FreeLayer>() || command.value.get_if<C::DestroyLayer>()) {
         for (auto& [name, scene] : rooms)
-            if (name != everywhere && scene.contains(*layer)) change(scene);
+            if (name == room || room == everywhere) scene.erase(*layer);
+        return;
+    }
+    for (Layer* one : to_change(room, *layer)) one->record(command);
+}
+
+void RoomScenes::record_map(const std::string& room, std::uint8_t layer, const std::shared_ptr<const TileMap>& map) {
+    for (Layer* one : to_change(room, layer)) one->cells = map;
 }
 
 RoomScenes::Scene RoomScenes::scene(const std::string& room) const {
@@ -101,9 +120,13 @@ std::vector<GfxCommand> RoomScenes::removals(const std::string& from, const std:
 }
 
 LayerState RoomScenes::settings(const std::string& room, std::uint8_t layer) const {
-    const Scene all = scene(room);
-    const auto found = all.find(layer);
-    return found == all.end() ? LayerState() : found->second.settings;
+    const Layer* found = find(room, layer);
+    return found ? found->settings : LayerState();
+}
+
+std::shared_ptr<const TileMap> RoomScenes::map(const std::string& room, std::uint8_t layer) const {
+    const Layer* found = find(room, layer);
+    return found ? found->cells : nullptr;
 }
 
 void RoomScenes::push(bool fast) { stack.push_back(fast ? std::nullopt : std::optional(rooms)); }

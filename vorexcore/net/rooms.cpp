@@ -112,15 +112,27 @@ void NetState::send_layer_command(const std::string& room, const GfxCommand& com
     send_graphics(all_in(room), command);
 }
 
+void NetState::record_room_mount(const std::string& room, std::uint8_t layer, const std::shared_ptr<const TileMap>& map,
+                                 const std::vector<GfxCommand>& commands) {
+    {
+        std::unique_lock hold(lock);
+        for (const GfxCommand& command : commands) scenes.record(room, command);
+        scenes.record_map(room, layer, map);
+    }
+    for (const GfxCommand& command : commands) send_graphics(all_in(room), command);
+}
+
+std::shared_ptr<const TileMap> NetState::room_map(const std::string& room, std::uint8_t layer) const {
+    std::shared_lock hold(lock);
+    return scenes.map(room, layer);
+}
+
 LayerState NetState::room_layer_settings(const std::string& room, std::uint8_t layer) const {
     std::shared_lock hold(lock);
     return scenes.settings(room, layer);
 }
 
-void NetState::clear_tilemap_records() {
-    std::unique_lock hold(lock);
-    scenes.clear();
-}
+void NetState::clear_tilemap_records() { send_layer_command(std::string(RoomScenes::everywhere), C::ResetLayers{}); }
 
 void NetState::push_room_tilemaps(bool fast) {
     std::unique_lock hold(lock);

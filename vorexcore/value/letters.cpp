@@ -99,6 +99,11 @@ std::uint32_t first_code(std::string_view text) {
     return static_cast<std::uint32_t>(code);
 }
 
+bool same_letters(std::string_view left, std::string_view right) {
+    const auto fold = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
+    return std::ranges::equal(left, right, {}, fold, fold);
+}
+
 std::string valid_utf8(std::string_view bytes) {
     std::string out;
     const auto size = static_cast<std::int32_t>(bytes.size());

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vorexcore/value/bury.h"
+#include "vorexcore/value/letters.h"
 
 namespace vorex {
 
@@ -12,11 +13,6 @@ constexpr std::size_t few = 12;  // as many names are compared faster than one i
 
 bool has_small_letter(std::string_view name) {
     return std::ranges::any_of(name, [](char letter) { return letter >= 'a' && letter <= 'z'; });
-}
-
-bool same_letters(std::string_view left, std::string_view right) {
-    const auto fold = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
-    return std::ranges::equal(left, right, {}, fold, fold);
 }
 
 }  // namespace

@@ -19,8 +19,8 @@ std::string_view kind_of(const ParamValue& value) {
 /// What ANIMATE needs of its image and doesn't find there.
 std::optional<BehaviorRefusal> missing_frame_data(const SpriteWorld::World& world, const Cmd::Animate& animate,
                                                   const std::string& image, const std::string& parameter) {
-    const auto found = world.images.find(image);
-    const ImageInfo none, &info = found == world.images.end() ? none : found->second.info;
+    const auto* found = world.find_image(image);
+    const ImageInfo none, &info = found ? found->info : none;
     const auto refuse = [&](BehaviorRefusal::Why why) {
         return BehaviorRefusal{
             .why = why, .name = parameter, .image = image, .slice = animate.auto_bbox_slice.value_or("")};

@@ -1,15 +1,11 @@
 // What the world knows of images: sizes, frames, durations and slices.
 #include <algorithm>
 
+#include "vorexcore/value/letters.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {
 namespace {
-
-bool same_letters(std::string_view a, std::string_view b) {
-    const auto small = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
-    return std::ranges::equal(a, b, {}, small, small);
-}
 
 const std::optional<std::array<double, 4>>* box_on(const ImageInfo::Boxes& boxes, std::uint32_t frame) {
     return frame < boxes.size() && boxes[frame] ? &boxes[frame] : nullptr;
@@ -23,28 +19,35 @@ const ImageInfo::Boxes* find_slice(const ImageInfo& image, std::string_view name
     return nullptr;
 }
 
+const SpriteWorld::World::Image* SpriteWorld::World::find_image(std::string_view name) const {
+    if (name.empty() || images.empty()) return nullptr;
+    auto found = images.find(name);
+    if (found == images.end())
+        if (const auto alike = image_spellings.find(upper_case(name)); alike != image_spellings.end())
+            found = images.find(alike->second);
+    return found == images.end() ? nullptr : &found->second;
+}
+
 const ImageInfo* SpriteWorld::World::image(std::string_view name) {
-    const auto found = images.find(name);
-    if (found == images.end()) return nullptr;
-    if (found->second.freed &&
-        std::ranges::none_of(sprites, [&](auto& entry) { return entry.second.image() == name; })) {
-        images.erase(found);
-        return nullptr;
-    }
-    return &found->second.info;
+    const Image* found = find_image(name);
+    if (!found) return nullptr;
+    const auto shows_it = [&](auto& entry) { return find_image(entry.second.image()) == found; };
+    if (!found->freed || std::ranges::any_of(sprites, shows_it)) return &found->info;
+    std::erase_if(images, [&](auto& entry) { return &entry.second == found; });
+    std::erase_if(image_spellings, [&](auto& entry) { return !images.contains(entry.second); });
+    return nullptr;
 }
 
 void SpriteWorld::World::know_frame_size(Sprite& sprite) {
-    const auto found = images.find(sprite.image());
-    const bool known = found != images.end() && found->second.info.width && found->second.info.height;
-    sprite.frame_size =
-        known ? Place{double(found->second.info.width), double(found->second.info.height)} : Place{32, 32};
+    const Image* found = find_image(sprite.image());
+    const bool known = found && found->info.width && found->info.height;
+    sprite.frame_size = known ? Place{double(found->info.width), double(found->info.height)} : Place{32, 32};
 }
 
 SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& name,
                                                              const BehaviorCmd::Animate& animate) const {
-    const auto found = images.find(name);
-    const ImageInfo unknown, &info = found == images.end() ? unknown : found->second.info;
+    const Image* found = find_image(name);
+    const ImageInfo unknown, &info = found ? found->info : unknown;
     FrameData data;
     for (const std::int32_t frame : animate.frames) data.frames.push_back(std::max(frame, 0));
     if (data.frames.empty())
@@ -73,9 +76,10 @@ SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& 
 
 void SpriteWorld::set_image(std::string name, ImageInfo image) {
     const std::scoped_lock held(lock);
+    world->image_spellings[upper_case(name)] = name;
     const auto entry = world->images.insert_or_assign(std::move(name), World::Image{std::move(image)}).first;
     for (auto& [id, sprite] : world->sprites)
-        if (sprite.image() == entry->first) {
+        if (world->find_image(sprite.image()) == &entry->second) {
             world->know_frame_size(sprite);
             world->place_in_grid(sprite);
         }
@@ -83,9 +87,8 @@ void SpriteWorld::set_image(std::string name, ImageInfo image) {
 
 void SpriteWorld::forget_image(std::string_view name) {
     const std::scoped_lock held(lock);
-    const auto found = world->images.find(name);
-    if (found == world->images.end()) return;
-    found->second.freed = true;
+    const World::Image* found = world->find_image(name);
+    for (auto& [known, image] : world->images) image.freed |= &image == found;
     world->image(name);
 }
 

@@ -194,7 +194,7 @@ SpriteWorld::Enabled SpriteWorld::enable_sprite(ProgramSlot program, SpriteId id
 /// After a record was filled from outside.
 void SpriteWorld::World::set_up(Sprite& sprite) {
     know_frame_size(sprite);
-    if (images.contains(sprite.state.image)) sprite.state.size = sprite.frame_size;
+    if (find_image(sprite.state.image)) sprite.state.size = sprite.frame_size;
     place_in_grid(sprite);
     told(sprite);
     sprite.told_shader = sprite.shader();

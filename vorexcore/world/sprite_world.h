@@ -175,7 +175,7 @@ public:
     /// What the sprite's own edge (TOP, BOTTOM, LEFT or RIGHT in any letter case) lies against.
     std::optional<Touch> touching(SpriteId sprite, std::string_view edge, std::optional<std::string_view> tag) const;
 
-    // ---- images: names compare byte for byte ----
+    // ---- images: by exactly that name, else by that name in any letter case ----
 
     void set_image(std::string name, ImageInfo image);
     /// The image was freed. Its size stays known while any sprite shows it.

@@ -212,6 +212,7 @@ struct SpriteWorld::World {
         bool freed = false;  // kept for the sprites that still show it
     };
     std::map<std::string, Image, std::less<>> images;
+    std::map<std::string, std::string> image_spellings;  // by the name in capitals: as it was last written
     std::array<std::unique_ptr<ProgramData>, 256> programs;
     std::uint64_t shapes_made = 0;
 
@@ -235,6 +236,8 @@ struct SpriteWorld::World {
     void told(Sprite& sprite) { sprite.told = as_told(sprite, transform(sprite)); }
 
     // ---- images: images.cpp ----
+    const Image* find_image(std::string_view name) const;
+    /// The same, but a freed one that no sprite shows any more is dropped.
     const ImageInfo* image(std::string_view name);
     void know_frame_size(Sprite& sprite);
     struct FrameData {
