@@ -69,7 +69,7 @@ std::optional<std::string> RunningServer::saved(const std::string& file, std::op
 
 // ---- its players ----
 
-Player::Player(const RunningServer& server, const std::string& name) : client(server) {
+Player::Player(std::uint16_t port, const std::string& name) : client(port) {
     client.upgrade("/ws?name=" + name);
     first = receive();
 }
@@ -110,6 +110,14 @@ std::vector<std::string> Player::up_to(std::string_view text) {
 }
 
 std::string Player::await(std::string_view text) { return up_to(text).back(); }
+
+std::string Player::hear() {
+    constexpr std::string_view before = R"({"type":"client_signal","name":"Say","args":[{"t":"string","v":")",
+                               after = "\"}]}";
+    const std::string message = await(before);
+    return message.starts_with(before) ? message.substr(before.size(), message.size() - before.size() - after.size())
+                                       : message;
+}
 
 void Player::send(const std::string& text) { client.frame(0x81, text); }
 

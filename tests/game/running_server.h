@@ -63,7 +63,8 @@ private:
 class Player {
 public:
     /// Returns when the server has let the player in, or refused them. Nothing is read away.
-    Player(const RunningServer& server, const std::string& name);
+    Player(std::uint16_t port, const std::string& name);
+    Player(const RunningServer& server, const std::string& name) : Player(server.port(), name) {}
 
     /// The next message; "silence" when none comes for a long time.
     std::string next();
@@ -71,6 +72,8 @@ public:
     std::string await(std::string_view text);
     /// The same, but gives all messages, that one included.
     std::vector<std::string> up_to(std::string_view text);
+    /// The text that the next `EVENT CLIENT n "Say" (text)` carries: how a program tells a test what it sees.
+    std::string hear();
     /// The last message as it came, without the WebSocket's header.
     const std::string& bytes() const { return last; }
 

@@ -14,10 +14,7 @@ SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::sha
 
 Result<> SlotBridge::send(GfxCommand command) {
     const auto own = net->relay(slot, std::move(command));
-    if (!own || !client) return {};
-    client->put_or_warn(encode_graphics_frame(*own, client->next_frame_value()));
-    if (const auto* scroll = own->value.get_if<C::SetScroll>())
-        net->set_player_scroll(slot, scroll->layer, scroll->x, scroll->y);
+    if (own && client) client->put_or_warn(encode_graphics_frame(*own, client->next_frame_value()));
     return {};
 }
 

@@ -1,0 +1,47 @@
+// play-alone.
+#include <gmock/gmock.h>
+
+#include "process.h"
+
+namespace vorex {
+namespace {
+
+using namespace testing;
+
+TEST(PlayingAlone, showsTheConsoleAsTextAndCommandsAsJson) {
+    const auto game = make_folder_with({{"vorexnet.json", R"({"playerData": {"score": "int"}})"}, {"main.bas", R"(
+INPUT "Name? "; name$
+ME.score = 7
+PRINT name$; GAMECONTEXT$; ME.score;
+ENABLE SPRITE 5
+SAVETEXT "s.txt", name$
+INPUT name$
+PRINT LOADTEXT("s.txt")
+)"}});
+    Process alone("play-alone", {game.path()}, "Ann\n");
+    EXPECT_EQ(alone.status(), 0);
+    EXPECT_THAT(alone.output(),
+                AllOf(StartsWith(R"({"cmd":"CreateWindow",)"),
+                      EndsWith("}\nName? Ann\nAnn SINGLE 7\n{\"cmd\":\"EnableSprite\",\"id\":5}\n\nAnn\n")));
+    EXPECT_TRUE(exists(game.path() / "s.txt"));
+}
+
+TEST(PlayingAlone, endsWithTheProgramsCode) {
+    const struct {
+        std::string main, said;
+        int status;
+    } cases[] = {
+        {"PRINT 1\nEND\nx = 1 / 0", "}\n1\n", 0},
+        {"x = 1 / 0", "runtime error at main.bas:1:1: Division by zero", 1},
+        {"x = (", "Error loading program: ", 1},
+    };
+    for (const auto& [main, said, status] : cases) {
+        const auto game = make_folder_with({{"main.bas", main}});
+        Process alone("play-alone", {game.path()});
+        EXPECT_EQ(alone.status(), status);
+        EXPECT_THAT(alone.output(), HasSubstr(said));
+    }
+}
+
+}  // namespace
+}  // namespace vorex
