@@ -129,6 +129,7 @@ public:
     const std::shared_ptr<Outbox> outbox = std::make_shared<Outbox>([] {});  // of a player
     Program program;
     std::shared_ptr<ExecContext> context;
+    ProgramError last_error;
 
 private:
     void equip() {
@@ -142,6 +143,7 @@ private:
     }
 
     void send(const ProgramError& error) override {
+        last_error = error;
         reports += (reports.empty() ? "" : "\n") + error.statement.value_or("") + ": " + error.message;
         if (error.hint) reports += " | " + *error.hint;
     }

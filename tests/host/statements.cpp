@@ -44,7 +44,7 @@ TEST(Operands, ComeFromTheLabelsOfTheGrammar) {
          "number=3 name=Bell layers=[{wave=SINE volume=0.5} {wave=NOISE}]"},
         {"SET MUTATIONPOINT rocks(2), 1, 5, 6", "shape=[rocks 2] index=1 at=[5 6]"},
         {"SET CURSOR \"hand\", 3, 4", "image=hand hotspot=[3 4]"},
-        {"LOCATE RELATIVE 2 ORIGIN (1, 1)", "relative=1 row=2 origin=(1, 1)"},
+        {"LOCATE RELATIVE 2 ORIGIN (1, 1)", "relative=1 row=2 reset=1 origin=(1, 1)"},
     };
     for (const auto& [statement, operands] : cases) {
         Game game;

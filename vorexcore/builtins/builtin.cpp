@@ -49,7 +49,7 @@ std::span<const Builtin* const> all_builtins() {
         std::vector<const Builtin*> rows;
         for (const auto family :
              {ai_builtins, bit_builtins, collision_builtins, core_builtins, file_builtins, input_builtins, map_builtins,
-              math_builtins, resource_builtins, sprite_builtins, text_builtins})
+              math_builtins, resource_builtins, sprite_builtins, text_builtins, unbuilt_builtins})
             for (const Builtin& builtin : family) rows.push_back(&builtin);
         return rows;
     }();

@@ -8,7 +8,7 @@ namespace vorex {
 
 Builder::Builder(Program& program, std::string_view text, std::span<const SourceLine> origins)
     : program(program), origins(origins), lines(text), main_body{program.main_names, {}, nullptr} {
-    for (Symbol* name : program.main_names.list) slot(name);
+    for (Symbol* name : program.main_names.list) main_body.slots.emplace(name, std::ssize(main_body.slots));
 }
 
 // ---- names and literals ----

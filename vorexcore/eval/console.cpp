@@ -1,4 +1,4 @@
-// PRINT and INPUT.
+// PRINT, GPRINT and INPUT.
 #include "vorexcore/host/console.h"
 
 #include "vorexcore/eval/places.h"
@@ -12,32 +12,54 @@ namespace {
 
 using Context = ExecContext;
 
-// ---- PRINT: args are the items, behind them the rate if there is one ----
+// ---- PRINT and GPRINT: args are the items, behind them the rate if there is one ----
 
 enum PrintOption : std::uint8_t { SAME_LINE = 1, WORDS = 2, RATE = 4 };
 
-void print(const Stmt& s, Context& c) {
-    if (refuse_on_server(c, "PRINT", Report::render_on_server)) return;
-    const bool has_rate = s.variant & RATE;
+std::string joined_items(const Stmt& s, Context& c, std::string_view between) {
     std::string text;
-    for (const Expr& item : std::span(s.args).first(s.args.size() - has_rate)) {
-        if (&item != &s.args.front()) text += ' ';
+    for (const Expr& item : std::span(s.args).first(s.args.size() - bool(s.variant & RATE))) {
+        if (&item != &s.args.front()) text += between;
         display(text, item.eval(c));
     }
+    return text;
+}
+
+PrintStyle style_of(const Stmt& s, Context& c) {
     PrintStyle style{.newline = !(s.variant & SAME_LINE), .words = bool(s.variant & WORDS)};
-    if (has_rate) style.rate = to_unsigned32(s.args.back().eval(c));
-    print_text(c, std::move(text), style);
+    if (s.variant & RATE) style.rate = to_unsigned32(s.args.back().eval(c));
+    return style;
+}
+
+void print(const Stmt& s, Context& c) {
+    if (refuse_on_server(c, "PRINT", Report::render_on_server)) return;
+    std::string text = joined_items(s, c, " ");
+    print_text(c, std::move(text), style_of(s, c));
+}
+
+void gprint(const Stmt& s, Context& c) {
+    std::string text = joined_items(s, c, "");
+    draw_text(c, std::move(text), style_of(s, c));
+}
+
+void build_options(Stmt& made, Builder& b, bool same_line, Pair words, Pair rate) {
+    made.variant = (same_line ? SAME_LINE : 0) | (words ? WORDS : 0) | (rate ? RATE : 0);
+    if (rate) made.args.push_back(b.expression(rate.child()));
 }
 
 void build_print(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair.find(classic::print_list));
-    if (pair.find(classic::print_sep)) made.variant |= SAME_LINE;
-    if (pair.find(classic::print_words)) made.variant |= WORDS;
-    if (const Pair rate = pair.find(classic::print_rate)) {
-        made.variant |= RATE;
-        made.args.push_back(b.expression(rate.child()));
-    }
+    build_options(made, b, bool(pair.find(classic::print_sep)), pair.find(classic::print_words),
+                  pair.find(classic::print_rate));
     made.run = print;
+}
+
+void build_gprint(Pair pair, Stmt& made, Builder& b) {
+    const Pair list = pair.find(classic::gfx_print_list);
+    made.args = b.expressions(list);
+    const bool ends_in_separator = std::ranges::distance(list.children()) % 2 == 0;
+    build_options(made, b, ends_in_separator, pair.find(classic::gfx_print_words), pair.find(classic::gfx_print_rate));
+    made.run = gprint;
 }
 
 // ---- INPUT: args are the variables ----
@@ -73,6 +95,7 @@ void build_input(Pair pair, Stmt& made, Builder& b) {
 
 constexpr StatementRule rules[] = {
     {classic::print_stmt, build_print, "PRINT"},
+    {classic::gfx_print_stmt, build_gprint, "GPRINT"},
     {classic::input_stmt, build_input, "INPUT"},
 };
 

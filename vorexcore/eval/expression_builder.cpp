@@ -122,6 +122,8 @@ Expr Builder::expression(Pair pair) {
                 pair = first;
                 break;
             }
+            case classic::string:
+            case classic::number: return literal(pair);
             default: return postfix(pair);
         }
 }

@@ -53,12 +53,12 @@ class Reader {
 public:
     Reader(HostStatement& made, Builder& builder) : made(made), builder(builder) {}
 
-    /// Everything that the labels inside a pair say.
+    /// Everything that the labels inside a pair say. Those in a block belong to other statements.
     void read(Pair pair, std::vector<Operand>& into) {
         for (Pair item : pair.items())
             if (item.is_label())
                 read_labelled(item, into);
-            else if (item.rule() != classic::expression)
+            else if (item.rule() != classic::expression && item.rule() != classic::block)
                 read(item, into);
     }
 

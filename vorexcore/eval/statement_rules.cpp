@@ -22,7 +22,7 @@ Table all_rules() {
     for (const classic::Rule group : groups) table[group].build = nullptr;
     for (const auto& family : {control_statements, map_loop_statements, block_statements, assignment_statements,
                                declaration_statements, procedure_statements, event_statements, multiplayer_rules,
-                               file_statements, database_statements, console_statements})
+                               file_statements, database_statements, console_statements, drawing_block_statements})
         for (const StatementRule& row : family) table[row.rule] = row;
     return table;
 }

@@ -27,6 +27,7 @@ extern const std::span<const StatementRule> multiplayer_rules;
 extern const std::span<const StatementRule> file_statements;
 extern const std::span<const StatementRule> database_statements;
 extern const std::span<const StatementRule> console_statements;
+extern const std::span<const StatementRule> drawing_block_statements;
 
 const StatementRule& statement_rule(RuleNumber rule);
 

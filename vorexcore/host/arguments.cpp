@@ -62,7 +62,8 @@ std::optional<PixelRange> expect_range(const GameValue& value, std::string_view 
 
 std::optional<std::int64_t> expect_color(const GameValue& value, std::string_view statement, ExecContext& context) {
     if (value.is_number()) return to_i64(value);
-    context.report(statement, Report::color_not_numeric, {kind_name(value)});
+    context.report(statement, Report::color_not_numeric, {kind_name(value)},
+                   context.program.graphics->palette_mode ? 0 : 1);
     return {};
 }
 

@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "vorexcore/exec/roles.h"
-#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/host/graphics.h"
 #include "vorexcore/media/input_state.h"
 #include "vorexcore/value/letters.h"
 
@@ -35,8 +34,13 @@ std::string different_characters(std::string_view text) {
     return all;
 }
 
-}  // namespace
+/// After SCREEN NATIVE only the player's client knows it.
+std::uint32_t screen_width(const Program& program) {
+    const std::uint32_t asked = program.graphics->width();
+    return asked ? asked : program.input->screen().width;
+}
 
+/// The command that shows a text where the current layer's cursor is. Moves the cursor over the text.
 GfxCommand::Print print_on_layer(ExecContext& context, std::string text, const PrintStyle& how) {
     TextSettings& settings = context.text.change(context.current_layer);
     GfxCommand::Print print;
@@ -53,13 +57,40 @@ GfxCommand::Print print_on_layer(ExecContext& context, std::string text, const P
     print.no_newline = !how.newline;
     print.word_wrap = how.words;
     print.rate = how.rate;
-    settings.advance(text, {.cell_width = settings.cell_width,
-                            .line_height = settings.line_height,
-                            .screen_width = context.program.graphics->width(),
-                            .wrap = how.words,
-                            .newline = how.newline});
+    TextSettings::Printing printing{.cell_width = settings.cell_width,
+                                    .line_height = settings.line_height,
+                                    .screen_width = screen_width(context.program),
+                                    .wrap = how.words,
+                                    .newline = how.newline};
+    const auto font = context.program.graphics->fonts.find(settings.font);
+    if (font) printing.width_of = [&](char32_t character) { return font->advance(character, settings.font_size); };
+    settings.advance(text, printing);
+    // A game that asks at once must find it typing, before the player's screen has said so.
+    if (how.rate && !text.empty() && has_player(context.program)) context.program.input->set_typing(true);
     print.text = std::move(text);
     return print;
+}
+
+}  // namespace
+
+bool select_font(ExecContext& context, std::string_view statement, const std::string& name, float size) {
+    FontStore& fonts = context.program.graphics->fonts;
+    const auto font = fonts.use(name);
+    if (!font) {
+        const auto names = fonts.names();
+        context.report(statement, Report::font_missing, {name, names}, names.empty() ? 1 : 0);
+        return false;
+    }
+    TextSettings& text = context.text.change(context.current_layer);
+    const Font::Cell cell = font->cell(size);
+    text.font = name, text.font_size = size;
+    text.cell_width = cell.width, text.line_height = cell.height;
+    return true;
+}
+
+void draw_text(ExecContext& context, std::string text, const PrintStyle& how) {
+    const auto sent = context.program.graphics->send(print_on_layer(context, std::move(text), how));
+    if (!sent) context.report_resource("GPRINT", sent.error());
 }
 
 void print_text(ExecContext& context, std::string text, const PrintStyle& how) {
@@ -70,9 +101,9 @@ void print_text(ExecContext& context, std::string text, const PrintStyle& how) {
         const TextSettings& settings = context.text.of(context.current_layer);
         if (!text.empty()) {
             const double size = std::clamp<double>(settings.font_size, 0, UINT32_MAX);
+            // Should this fail, so does the printing, which reports it.
             (void)bus.request(
                 GfxCommand::EnsureGlyphs{different_characters(text), settings.font, static_cast<std::uint32_t>(size)});
-            if (how.rate && context.program.input) context.program.input->set_typing(true);
         }
         print = print_on_layer(context, std::move(text), how);
     } else {

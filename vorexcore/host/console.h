@@ -1,11 +1,11 @@
-// PRINT and INPUT, which every language has in its own form.
+// PRINT, GPRINT and INPUT, which every language has in its own form.
 #pragma once
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "vorexcore/exec/context.h"
-#include "vorexgfx-protocol/commands.h"
 
 namespace vorex {
 
@@ -18,11 +18,14 @@ struct PrintStyle {
 /// PRINT: refused on the server side of a multiplayer game.
 void print_text(ExecContext& context, std::string text, const PrintStyle& style);
 
+/// GPRINT: a program on the server may draw text for its own player.
+void draw_text(ExecContext& context, std::string text, const PrintStyle& style);
+
 /// INPUT: the line that the player has typed; nothing if the program was stopped meanwhile.
 std::optional<std::string> input_line(ExecContext& context, std::optional<std::string> prompt = {},
                                       std::optional<std::string> cursor = {});
 
-/// The command that shows a text where the current layer's cursor is. Moves the cursor over the text.
-GfxCommand::Print print_on_layer(ExecContext& context, std::string text, const PrintStyle& style);
+/// Gives the current layer a font that is loaded or built in. False after a report.
+bool select_font(ExecContext& context, std::string_view statement, const std::string& name, float size);
 
 }  // namespace vorex

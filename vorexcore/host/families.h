@@ -15,5 +15,9 @@ extern const std::span<const Statement> pacing_statements;
 extern const std::span<const Statement> text_statements;
 extern const std::span<const Statement> sprite_statements;
 extern const std::span<const Statement> boundary_statements;
+extern const std::span<const Statement> screen_statements;
+extern const std::span<const Statement> drawing_statements;
+extern const std::span<const Statement> gamepad_statements;
+extern const std::span<const Statement> unbuilt_statements;
 
 }  // namespace vorex

@@ -32,6 +32,13 @@ std::optional<GfxEvent> request_graphics(Call& call, GfxCommand command) {
     return *std::move(answer);
 }
 
+bool read_color(Call& call, Name name, std::optional<std::int32_t>& color) {
+    if (!call.given(name)) return true;
+    const auto given = call.color(name);
+    if (given) color = static_cast<std::int32_t>(*given);
+    return given.has_value();
+}
+
 bool draw(Call& call, GfxCommand command) {
     ExecContext& context = call.context;
     if (context.memory_buffer)

@@ -226,15 +226,19 @@ void GraphicsBus::forget_image(std::string_view name) {
 
 // ---- colours ----
 
+GfxCommand::SetPalette palette_command(std::size_t index, Color color) {
+    const auto part = [color](int shift) { return static_cast<std::uint8_t>(color >> shift); };
+    return {static_cast<std::uint32_t>(index), part(16), part(8), part(0), part(24)};
+}
+
 Result<> GraphicsBus::read_palette_file(std::string_view file) {
     const auto text = program.loader->read_text(file);
     if (!text) return Failure{"Failed to read palette file '" + std::string(file) + "': " + text.error()};
     const auto colors = TRY(read_palette(*text));
     for (std::size_t i = 0; i < colors.size(); ++i) {
         palette.set(i, colors[i]);
-        const auto part = [color = colors[i]](int shift) { return static_cast<std::uint8_t>(color >> shift); };
         // A client that is gone needs no colours, and the program's own are set.
-        (void)send(C::SetPalette{static_cast<std::uint32_t>(i), part(16), part(8), part(0), part(24)});
+        (void)send(palette_command(i, colors[i]));
     }
     return {};
 }

@@ -12,6 +12,7 @@
 
 #include "vorexcache/cache.h"
 #include "vorexcore/exec/program.h"
+#include "vorexcore/media/fonts.h"
 #include "vorexcore/media/image.h"
 #include "vorexcore/media/layer_state.h"
 #include "vorexcore/media/map_tables.h"
@@ -24,6 +25,9 @@ namespace vorex {
 struct ShaderInfo {
     std::vector<std::string> parameters, groups, images;
 };
+
+/// What sets an entry of the palette on the screen.
+GfxCommand::SetPalette palette_command(std::size_t index, Color color);
 
 /// Hands each command to the backend, which the bus doesn't know, and remembers what later statements and queries ask
 /// for. Made once for a program; any of its threads may call it. Failures are texts that statements report.
@@ -98,6 +102,8 @@ public:
     std::uint32_t image_frames(std::string_view name) const;  // 1 for an unknown one
     std::optional<std::string> image_file(std::string_view name) const;
     void forget_image(std::string_view name);
+
+    FontStore fonts;
 
     // ---- layers ----
 

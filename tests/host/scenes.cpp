@@ -1,0 +1,122 @@
+// BEGIN SCENE and BEGIN MEMORYBUFFER.
+#include <gmock/gmock.h>
+
+#include "game.h"
+#include "vorexcore/exec/events.h"
+#include "vorexcore/exec/threads.h"
+
+namespace vorex {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST(Scenes, PutBackSpritesColoursAndText) {
+    Game game(Game::on_server);
+    EXPECT_EQ(game.run(R"(
+        SET SPRITE 1, 10, 20, "hero"
+        BEGIN SCENE "menu"
+            MOVE SPRITE 1, (50, 50)
+            SET SPRITE 2, 0, 0, "arrow"
+            PALETTE 1, 9, 9, 9
+            PALETTE 2, 0, 170, 0
+            GPRINT "title"
+            inside = SPRITEX(1)
+        END SCENE
+        after = SPRITEX(1)
+        gone = SPRITEENABLED(2))"),
+              "");
+    EXPECT_EQ(game["INSIDE"] + " " + game["AFTER"] + " " + game["GONE"], "50 10 0");
+    EXPECT_THAT(game.sent_kinds(),
+                testing::EndsWith("Print SetPalette DisableSprite EnableSprite SetSprite SceneRestore"));
+    EXPECT_EQ(game.program.graphics->palette.snapshot(), Palette().snapshot());
+    EXPECT_EQ(game.text_settings().cursor(), (TextSettings::Position{0, 0}));
+}
+
+TEST(Scenes, EndOnlyWhatWasBegunInThemHoweverTheyAreLeft) {
+    Game game;
+    EXPECT_EQ(game.run(R"(
+        SUB Idle
+        END SUB
+        SUB Inner
+            BEGIN SCENE FAST "inner"
+                CALL EVENT Idle() AS "inner"
+                CALL RENDER Idle() AS "inner"
+                CALL TIMER Idle() EVERY 9 MINUTES AS "inner"
+                EXIT SUB
+            END SCENE
+        END SUB
+        CALL EVENT Idle() AS "outer"
+        CALL Inner())"),
+              "");
+    EXPECT_EQ(game.sent_kinds(), "SceneSnapshotFast SceneRestore");
+    EXPECT_TRUE(game.program.events->has("outer"));
+    EXPECT_FALSE(game.program.events->has("inner"));
+    EXPECT_TRUE(game.program.render_callbacks->all().empty());
+    EXPECT_FALSE(game.program.timers->is_running("INNER"));
+}
+
+TEST(MemoryBuffers, GoOutInOnePieceAndBecomeAnImage) {
+    Game game;
+    EXPECT_EQ(game.run(R"(
+        SUB Dot(x)
+            PSET (x, 0), 1
+        END SUB
+        BEGIN MEMORYBUFFER "icon", 2.9, 8192
+            CLS 3 EFFECT(fade)
+            FOR i = 0 TO 9
+                IF i = 2 THEN EXIT FOR
+                CALL Dot(i)
+            NEXT i
+        END MEMORYBUFFER
+        wide = IMAGEWIDTH("Icon") + EXISTS("icon")
+        GAMEPAD ON)"),
+              "");
+    const auto sent = game.screen->take();
+    ASSERT_EQ(sent.size(), 2u);
+    const auto* image = sent[0].value.get_if<GfxCommand::RasterizeMemoryBuffer>();
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->name, "ICON");
+    EXPECT_EQ(image->ops.size(), 3u);
+    EXPECT_EQ(game["WIDE"], "3");
+}
+
+TEST(MemoryBuffers, StartFromTheirSource) {
+    Game game;
+    game.screen->answers.push_back(GfxEvent::PixelsReady{.width = 1, .height = 2, .pixels = {1, 2, 3, 4, 5, 6, 7, 8}});
+    EXPECT_EQ(game.run("BEGIN MEMORYBUFFER \"b\" FROM \"a\"\nEND MEMORYBUFFER"), "");
+    EXPECT_THAT(game.sent(), HasSubstr(R"("name":"B","width":1,"height":2,"ops":[],"seed_from":"A")"));
+}
+
+TEST(MemoryBuffers, MakeNoImageAfterAFault) {
+    const struct {
+        const char *head, *body, *report;
+    } cases[] = {
+        {R"("", 1, 1)", "", "buffer name must be a non-empty string"},
+        {R"("b")", "", "buffer dimensions must be positive (got 0x0)"},
+        {R"("b", 8193, 1)", "", "buffer dimensions 8193x1 exceed the 8192x8192 maximum"},
+        {R"("b" FROM "a")", "", "BEGIN MEMORYBUFFER ... FROM reads image pixels and is client-only"},
+        {R"("b", 1, 1)", "GPRINT 1\n", "GPRINT is not allowed inside a MEMORYBUFFER block"},
+        {R"("b", 1, 1)", "IF 1 THEN MOVE SPRITE 1, (0, 0)\n", "sprite drawing is not allowed"},
+        {R"("b", 1, 1)", "BEEP\n", "that statement is not allowed"},
+        {R"("b", 1, 1)", "BEGIN MEMORYBUFFER \"c\"\nEND MEMORYBUFFER\n", "a nested BEGIN MEMORYBUFFER is not allowed"},
+        {R"("b", 1, 1)", "POLYGON ((0, 0)), 1, 1, \"t\"\n", "a textured POLYGON can't be drawn"},
+    };
+    for (const auto& [head, body, report] : cases) {
+        Game game(Game::on_server);
+        EXPECT_THAT(game.run(std::string("BEGIN MEMORYBUFFER ") + head + "\n" + body + "END MEMORYBUFFER"),
+                    StartsWith(std::string("MEMORYBUFFER: ") + report));
+        EXPECT_EQ(game.sent(), "");
+        EXPECT_FALSE(game.program.world->image("B"));
+    }
+}
+
+TEST(MemoryBuffers, FaultsInsideStandWhereTheyAre) {
+    Game game;
+    game.run("BEGIN MEMORYBUFFER \"b\", 1, 1\nPSET (0, 0)\n  CIRCLE (0, 0), -1\nEND MEMORYBUFFER");
+    EXPECT_EQ(game.last_error.line, 3u);
+    EXPECT_EQ(game.last_error.column, 3u);
+}
+
+}  // namespace
+}  // namespace vorex
