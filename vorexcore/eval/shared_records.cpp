@@ -3,6 +3,7 @@
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/net/player_objects.h"
+#include "vorexcore/value/object.h"
 
 namespace vorex {
 namespace {
@@ -19,11 +20,18 @@ const Expr* slot_of(const Expr& e) {
 }
 
 GameValue element(const Expr& e, ExecContext& c) {
-    if (is_callable(*e.symbol)) return call_by_name(e, c);
+    if (is_callable(*e.symbol) || (e.qualified && is_callable(*e.qualified))) return call_by_name(e, c);
     const std::vector<GameValue> indices = eval_all(e.items, c);
     if (slot_of(e))
         if (const auto slot = parse_integer(display(indices[0]))) return read_player(c, *slot);
     return choose(e.symbol->pseudo(c), indices, e, c);
+}
+
+/// PLAYERS(k).CONNECTED is how a program asks whether anybody is there, so an empty slot is no fault.
+GameValue is_connected(const Expr& e, ExecContext& c) {
+    const GameValue player = e.items[0].eval(c);
+    const auto* fields = player.get_if<Object>();
+    return fields && truthy(fields->get_any_case("CONNECTED"));
 }
 
 }  // namespace
@@ -49,8 +57,12 @@ GameValue pseudo_container(const Symbol& name, ExecContext& c) {
 }
 
 void settle_shared_record(Expr& e) {
-    if (e.kind == ExprKind::FuncCall && e.symbol->pseudo) e.run = element;
-    if (e.kind == ExprKind::MemberAccess && names(e.items[0], read_players) && e.symbol->name == "COUNT")
+    if (e.kind == ExprKind::FuncCall)
+        for (const auto read : {read_me, read_players, read_host, read_vorexnet})
+            if (e.symbol->pseudo == read) e.run = element;
+    if (e.kind != ExprKind::MemberAccess) return;
+    if (slot_of(e.items[0]) && e.symbol->name == "CONNECTED") e.run = is_connected;
+    if (names(e.items[0], read_players) && e.symbol->name == "COUNT")
         e.run = [](const Expr&, ExecContext& c) -> GameValue { return count_players(c.program); };
 }
 

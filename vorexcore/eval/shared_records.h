@@ -14,7 +14,7 @@ bool store_shared_field(const Expr& owner, const std::string& field, const GameV
 /// What a pseudo-variable holds, as something to store into. Where that would be lost, it is reported and unset.
 GameValue pseudo_container(const Symbol& name, ExecContext& context);
 
-/// Lets NAME(...) choose from a pseudo-variable; PLAYERS(k) and PLAYERS.COUNT do so without copying every player.
+/// Lets NAME(...) choose a field of these; PLAYERS(k) and PLAYERS.COUNT do so without copying every player.
 void settle_shared_record(Expr& expression);
 
 }  // namespace vorex

@@ -102,9 +102,6 @@ std::optional<SpriteId> sprite_of(const GfxCommand& command) {
 
 bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle && sprite < SpriteWorld::first_local; }
 
-/// Everyone in the room, whoever owns the sprite.
-Audience all_in(std::string room) { return {NetState::host_slot, true, std::move(room)}; }
-
 }  // namespace
 
 std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command) {

@@ -9,7 +9,7 @@ bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const 
     std::shared_ptr<SharedFields> fields;
     {
         std::shared_lock hold(lock);
-        if (const Player* player = find(slot); player && player->record.connected) fields = player->fields;
+        if (const Player* player = find(slot); player) fields = player->fields;
     }
     const auto set = fields ? fields->set(field, value) : SharedFields::Set::undeclared;
     if (set == SharedFields::Set::changed) changed(player_changes);
@@ -59,13 +59,16 @@ void NetState::send_changes(bool all) {
 
 /// Sends what changed too soon after its kind was last sent.
 void NetState::send_waiting(const std::stop_token& stop) {
-    std::unique_lock hold(sending);
-    while (!stop.stop_requested()) {
-        changes.wait(hold, stop, [&] { return player_changes.waits || host_changes.waits; });
+    const auto due = [&] {
         auto next = Clock::time_point::max();
         for (const Change* kind : {&player_changes, &host_changes})
             if (kind->waits) next = std::min(next, kind->next);
-        changes.wait_until(hold, stop, next, [] { return false; });
+        return next;
+    };
+    std::unique_lock hold(sending);
+    while (!stop.stop_requested()) {
+        const auto next = due();
+        changes.wait_until(hold, stop, next, [&] { return due() < next; });
         send_changes(false);
     }
 }

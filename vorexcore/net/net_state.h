@@ -177,11 +177,14 @@ private:
     void tell_of_player(const PlayerRecord& player, bool joined);
     void end_pending(ProgramSlot slot);
 
+    /// Everyone in the room, whoever owns the sprite.
+    static Audience all_in(std::string room) { return {host_slot, true, std::move(room)}; }
     /// Whether players may hear of a sprite's changes, and not only its program's own.
     bool is_shared(SpriteId sprite, const Audience& audience) const;
     /// Each player is told places as they see them. `only`: nobody else gets it.
     void send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only = {});
-    void send_sprites(ProgramSlot slot, std::string_view room);
+    /// The whole of a sprite, for players who didn't see it before.
+    void show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only = {});
     std::vector<SharedMessage> step_messages(const StepResult& step, const std::vector<bool>& seen,
                                              const Offsets& offsets) const;
     void relay_shader(ProgramSlot program, const GfxCommand& command);

@@ -55,8 +55,9 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
         player.record.slot = *slot;
         record = players.emplace(*slot, std::move(player)).first->second.record;
     }
-    tell_of_player(record, true);
+    // Clients first: what a JOIN handler sends them may speak of the newcomer.
     broadcast(Address::all_but(*slot), {OutboundMessage::NetPlayerJoined{*slot, record.name}});
+    tell_of_player(record, true);
     return slot;
 }
 
@@ -103,15 +104,15 @@ bool NetState::disconnect_player(ProgramSlot slot) {
         record = player->second.record;
     }
     end_pending(slot);
-    tell_of_player(record, false);
     broadcast(Address::all_but(slot), {OutboundMessage::NetPlayerLeft{slot}});
+    tell_of_player(record, false);
     return true;
 }
 
 void NetState::remove_player(ProgramSlot slot) {
     disconnect_player(slot);
     for (const auto& [sprite, audience] : world->remove_program(slot))
-        if (is_shared(sprite, audience)) send_graphics({host_slot, true, audience.room}, {C::DisableSprite{sprite}});
+        if (is_shared(sprite, audience)) send_graphics(all_in(audience.room), {C::DisableSprite{sprite}});
     Player removed;  // dies after the lock is let go
     {
         std::unique_lock hold(lock);

@@ -98,24 +98,37 @@ RoomScenes::Scene RoomScenes::scene(const std::string& room) const {
     return all;
 }
 
+void RoomScenes::Layer::add_commands(std::uint8_t id, std::vector<GfxCommand>& commands) const {
+    if (made) commands.push_back({*made});
+    if (map) commands.push_back({*map});
+    std::ranges::move(layer_settings_commands(settings, id), std::back_inserter(commands));
+    if (shader) commands.push_back({*shader});
+    if (shader_params) commands.push_back({*shader_params});
+}
+
 std::vector<GfxCommand> RoomScenes::items(const std::string& room) const {
     std::vector<GfxCommand> commands;
-    for (const auto& [id, layer] : scene(room)) {
-        if (layer.made) commands.push_back({*layer.made});
-        if (layer.map) commands.push_back({*layer.map});
-        std::ranges::move(layer_settings_commands(layer.settings, id), std::back_inserter(commands));
-        if (layer.shader) commands.push_back({*layer.shader});
-        if (layer.shader_params) commands.push_back({*layer.shader_params});
-    }
+    for (const auto& [id, layer] : scene(room)) layer.add_commands(id, commands);
     return commands;
 }
 
-std::vector<GfxCommand> RoomScenes::removals(const std::string& from, const std::string& to) const {
+std::vector<GfxCommand> RoomScenes::changes(const std::string& from, const std::string& to) const {
+    const auto has_own = [&](const std::string& room, std::uint8_t layer) {
+        const auto own = rooms.find(room);
+        return room != everywhere && own != rooms.end() && own->second.contains(layer);
+    };
     std::vector<GfxCommand> commands;
-    const Scene next = scene(to);
-    for (const auto& [id, layer] : scene(from))
-        if (const auto same = next.find(id); layer.map && (same == next.end() || !same->second.map))
-            commands.push_back({C::DestroyTilemap{id}});
+    Scene before = scene(from), next = scene(to);
+    for (const auto& [id, layer] : before)
+        if (!next[id].map && layer.map) commands.push_back({C::DestroyTilemap{id}});
+    for (auto& [id, layer] : next) {
+        if (!has_own(from, id) && !has_own(to, id)) continue;
+        // What only the old room has set must not stay on the screen.
+        const LayerState& old = before[id].settings;
+        if (old.visible && !layer.settings.visible) layer.settings.visible = true;
+        if (old.alpha && !layer.settings.alpha) layer.settings.alpha = 1;
+        layer.add_commands(id, commands);
+    }
     return commands;
 }
 

@@ -29,8 +29,8 @@ public:
 
     /// What brings a player's screen to how the room looks. Layers that it has no record of come from "_global".
     std::vector<GfxCommand> items(const std::string& room) const;
-    /// What takes away the maps of one room that another one doesn't have.
-    std::vector<GfxCommand> removals(const std::string& from, const std::string& to) const;
+    /// What takes a player's screen from one room to another. Layers that both have from "_global" are left alone.
+    std::vector<GfxCommand> changes(const std::string& from, const std::string& to) const;
     LayerState settings(const std::string& room, std::uint8_t layer) const;
     std::shared_ptr<const TileMap> map(const std::string& room, std::uint8_t layer) const;
 
@@ -49,6 +49,7 @@ private:
         std::optional<GfxCommand::UpdateLayerShaderParams> shader_params;
 
         void record(const GfxCommand& command);
+        void add_commands(std::uint8_t id, std::vector<GfxCommand>& commands) const;
     };
     using Scene = std::map<std::uint8_t, Layer>;
     Scene scene(const std::string& room) const;

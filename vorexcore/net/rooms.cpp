@@ -7,15 +7,17 @@ namespace vorex {
 
 using C = GfxCommand;
 
-/// Everyone in the room, whoever owns the sprite.
-static Audience all_in(std::string room) { return {NetState::host_slot, true, std::move(room)}; }
-
 bool NetState::is_shared(SpriteId sprite, const Audience& audience) const {
     return sprite < SpriteWorld::first_particle || audience.synced;
 }
 
 /// Whether a room is one of several: those of no room and of "_global" are everywhere.
 static bool is_apart(std::string_view room) { return !Audience::in_room(room, ""); }
+
+void NetState::show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only) {
+    if (const auto record = world->set_sprite_record(sprite)) send_graphics(audience, {*record}, only);
+    if (const auto shader = world->sprite_shader(sprite)) send_graphics(audience, {*shader}, only);
+}
 
 void NetState::set_room(ProgramSlot slot, const std::string& room) {
     const std::string before = player_room(slot);
@@ -39,23 +41,25 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
     }
 
     const auto tell = [&](const GfxCommand& command) { send_graphics(all_in(""), command, slot); };
+    const auto others_in = [&](const std::string& name) {
+        std::vector<SpriteId> sprites = world->room_sprites(name);
+        std::erase_if(sprites, [&](SpriteId sprite) {
+            const auto audience = world->sprite_audience(sprite);
+            return !audience || audience->owner == slot || !is_shared(sprite, *audience);
+        });
+        return sprites;
+    };
     if (is_apart(before))
-        for (const SpriteId sprite : world->room_sprites(before)) tell({C::DisableSprite{sprite}});
+        for (const SpriteId sprite : others_in(before)) tell({C::DisableSprite{sprite}});
     std::vector<GfxCommand> layers;
     {
         std::shared_lock hold(lock);
-        layers = scenes.removals(before, room);
-        if (is_apart(room)) std::ranges::move(scenes.items(room), std::back_inserter(layers));
+        layers = scenes.changes(before, room);
     }
     for (const auto& command : layers) tell(command);
-    const auto is_own = [&](SpriteId sprite) {
-        return std::ranges::count(own, sprite, [](auto& one) { return one.first; }) != 0;
-    };
     if (is_apart(room))
-        for (const SpriteId sprite : world->room_sprites(room))
-            if (const auto record = is_own(sprite) ? std::nullopt : world->set_sprite_record(sprite)) tell({*record});
-    for (const auto& [sprite, in] : own)
-        if (const auto record = world->set_sprite_record(sprite)) send_graphics(all_in(in), {*record});
+        for (const SpriteId sprite : others_in(room)) show_sprite(all_in(""), sprite, slot);
+    for (const auto& [sprite, in] : own) show_sprite(all_in(in), sprite);
     changed(player_changes);
 }
 

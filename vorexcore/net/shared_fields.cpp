@@ -9,9 +9,10 @@
 
 namespace vorex {
 
-SharedFields::SharedFields(std::span<const DataField> fields) : object(initial_data(fields)) {
-    for (const DataField& field : fields)
-        types.insert_or_assign(field.name, parse_field_type(field.type).value_or(FieldType::INTEGER));
+SharedFields::SharedFields(std::span<const DataField> declared) : object(initial_data(declared)) {
+    for (const DataField& field : declared)
+        fields[field.name] = {parse_field_type(field.type).value_or(FieldType::INTEGER),
+                              object.as<Object>().get(field.name)};
 }
 
 /// What the field holds from now on; unset for what can't be shared.
@@ -42,33 +43,36 @@ static GameValue shared_form(const GameValue& value, FieldType type) {
     return GameValue::unset();
 }
 
+/// A text and the number that it says are equal, but not the same.
+static bool is_same(const GameValue& one, const GameValue& other) {
+    return one.kind() == other.kind() && (!one.is_set() || equals(one, other));
+}
+
 SharedFields::Set SharedFields::set(std::string_view name, const GameValue& value) {
-    auto field = types.find(upper_case(name));
-    if (field == types.end()) field = types.find(upper_case(name) + "$");
-    if (field == types.end()) return Set::undeclared;
-    GameValue stored = shared_form(value, field->second);
-    const bool is_null = !stored.is_set();
-    if (is_null) stored = 0;
+    auto field = fields.find(upper_case(name));
+    if (field == fields.end()) field = fields.find(upper_case(name) + "$");
+    if (field == fields.end()) return Set::undeclared;
+    GameValue stored = shared_form(value, field->second.type);
+    GameValue shown = stored.is_set() ? deep_copy(stored) : GameValue(0);
 
     Object& data = object.as<Object>();
     std::lock_guard hold(lock);
-    const GameValue before = data.get(field->first);
-    const bool was_null = nulls.contains(field->first);
-    // A text and the number that it says are equal, but not the same.
-    if (is_null == was_null && before.kind() == stored.kind() && equals(before, stored)) return Set::same;
-    is_null ? void(nulls.insert(field->first)) : void(nulls.erase(field->first));
-    data.set(field->first, std::move(stored));
+    GameValue& assigned = field->second.assigned;
+    if (is_same(assigned, stored) && is_same(data.get(field->first), shown)) return Set::same;
+    assigned.swap(stored);
+    data.set(field->first, std::move(shown));
     return Set::changed;
 }
 
 std::map<std::string, NetValue> SharedFields::net_values() const {
     NetValue all = to_net_value(object);
-    auto& fields = *all.value.get_if<std::map<std::string, NetValue>>();
+    auto& values = *all.value.get_if<std::map<std::string, NetValue>>();
     std::lock_guard hold(lock);
-    for (const auto& name : nulls)
-        if (const auto* number = fields[name].value.get_if<std::int64_t>(); number && !*number)
-            fields[name] = {std::monostate()};
-    return std::move(fields);
+    for (const auto& [name, field] : fields)
+        if (const auto* number = values[name].value.get_if<std::int64_t>();
+            number && !*number && !field.assigned.is_set())
+            values[name] = {std::monostate()};
+    return std::move(values);
 }
 
 }  // namespace vorex

@@ -2,7 +2,6 @@
 #pragma once
 #include <map>
 #include <mutex>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,7 +16,7 @@ namespace vorex {
 /// An OBJECT with the declared fields, each at the zero of its type.
 class SharedFields {
 public:
-    explicit SharedFields(std::span<const DataField> fields);
+    explicit SharedFields(std::span<const DataField> declared);
 
     enum class Set : std::uint8_t { undeclared, same, changed };
     /// Stores what the field's type makes of the value. A name without $ also finds the field that has one.
@@ -28,9 +27,14 @@ public:
     const GameValue object;
 
 private:
-    std::map<std::string, FieldType, std::less<>> types;
+    struct Field {
+        FieldType type;
+        /// A copy that no program holds: one that has changed an array of HOST where it lies, and then assigns it, has
+        /// changed something. Unset for what can't be shared, which is 0 for programs and null for clients.
+        GameValue assigned;
+    };
     mutable std::mutex lock;
-    std::set<std::string> nulls;  // hold what can't be shared: 0 for programs, null for clients
+    std::map<std::string, Field, std::less<>> fields;
 };
 
 }  // namespace vorex

@@ -1,0 +1,224 @@
+// What programs read of the multiplayer game, what they may write and send, and the same outside such a game.
+#include "game.h"
+#include "vorexcore/net/game_events.h"
+
+namespace vorex {
+namespace {
+
+const RoomConfig config{
+    .max_players = 8,
+    .player_data = {{"SCORE", "integer"}, {"SPEED", "float"}, {"TEAM$", "string"}, {"READY", "bool"}},
+    .host_data = {{"MODE$", "string"}, {"BOARD", "int"}}};
+
+/// The programs of a host and two players.
+struct Table {
+    Table() {
+        for (Game* game : {&host, &ann, &bob}) game->program.route_event = route_event;
+    }
+    Game host{Game::on_server, config}, ann{host, "Ann"}, bob{host, "Bob"};
+};
+
+/// The kind and text of what an expression gives, or the report.
+std::string value(Game& game, const std::string& expression) {
+    if (std::string reported = game.run("seen = " + expression); !reported.empty()) return reported;
+    const GameValue seen = game.context->read_by_name("SEEN");
+    return std::string(kind_name(seen)) + " " + display(seen);
+}
+
+/// Without the hint.
+std::string refusal(Game& game, const std::string& text) {
+    const std::string reported = game.run(text);
+    return reported.substr(0, reported.find(" | "));
+}
+
+TEST(Names, tellEachProgramWhoItIs) {
+    Table table;
+    Game alone;
+    const struct {
+        std::string expression, host, player, alone;
+    } cases[] = {
+        {"GAMECONTEXT$", "STRING HOST", "STRING PLAYER", "STRING SINGLE"},
+        {"ME.SLOT", "INTEGER 0", "INTEGER 2", "INTEGER 1"},
+        {"me.name$", "STRING Host", "STRING Bob", "STRING Player"},
+        {R"("" + ME.ISHOST + ME.ISSERVER + ME.ISCLIENT + ME.CONNECTED)", "STRING 1101", "STRING 0101", "STRING 0011"},
+        {"PLAYERS.COUNT", "INTEGER 3", "INTEGER 3", "INTEGER 1"},
+        {R"(PLAYERS("count"))", "INTEGER 3", "INTEGER 3", "INTEGER 1"},
+        {"PLAYERS(1).NAME$", "STRING Ann", "STRING Ann", "STRING Player"},
+        {"PLAYERS(2).CONNECTED", "INTEGER 1", "INTEGER 1", "INTEGER 0"},
+        {"PLAYERS(7).CONNECTED", "INTEGER 0", "INTEGER 0", "INTEGER 0"},
+        {"PLAYERS(257)", "INTEGER 0", "INTEGER 0", "INTEGER 0"},
+        {R"(ME("slot"))", "INTEGER 0", "INTEGER 2", "INTEGER 1"},
+        {"VOREXNET.CONNECTED", "INTEGER 1", "INTEGER 1", "INTEGER 0"},
+        {"VOREXNET.MAXPLAYERS", "INTEGER 8", "INTEGER 8", "INTEGER 4"},
+        {"VOREXNET.PLAYERCOUNT", "INTEGER 3", "INTEGER 3", "INTEGER 0"},
+    };
+    for (const auto& it : cases) {
+        EXPECT_EQ(value(table.host, it.expression), it.host) << it.expression;
+        EXPECT_EQ(value(table.bob, it.expression), it.player) << it.expression;
+        EXPECT_EQ(value(alone, it.expression), it.alone) << it.expression;
+    }
+}
+
+TEST(Names, leaveOutWhoIsLeaving) {
+    Table table;
+    table.host.program.net->disconnect_player(1);
+    EXPECT_EQ(table.host.run("all = PLAYERS"), "");
+    EXPECT_EQ(value(table.host, R"("" + all.COUNT + PLAYERS.COUNT + all(1) + PLAYERS(1) + all(2).NAME$)"),
+              "STRING 2200Bob");
+}
+
+TEST(Fields, takeTheirDeclaredType) {
+    Table table;
+    const struct {
+        std::string field, written, read;
+    } cases[] = {
+        {"score", "-2.9", "INTEGER -2"},
+        {"score", R"("7")", "INTEGER 7"},
+        {"speed", "LEN(\"ab\")", "FLOAT 2"},
+        {"team$", "12", "STRING 12"},
+        {"ready", "5", "INTEGER 1"},
+        {"score", "(1, 2)", "COORDINATE (1, 2)"},
+        {"score", "(0, 0)-(1, 1)", "INTEGER 0"},
+    };
+    for (const auto& it : cases) {
+        EXPECT_EQ(table.ann.run("ME." + it.field + " = " + it.written), "");
+        EXPECT_EQ(value(table.host, "PLAYERS(1)." + it.field), it.read) << it.written;
+    }
+    EXPECT_EQ(value(table.bob, "ME.team$"), "STRING ");
+}
+
+TEST(Fields, areWrittenInEveryWayThatNamesThem) {
+    Table table;
+    EXPECT_EQ(table.ann.run("PLAYERS(1).score = 3\npath$ = \"ME.team\"\n&path$ = \"red\""), "");
+    EXPECT_EQ(table.host.run(
+                  "k = 2\nPLAYERS(k).score = 4\npath$ = \"PLAYERS(k).speed\"\n&path$ = 1.5\nHOST.mode$ = \"duel\""),
+              "");
+    EXPECT_EQ(value(table.bob, R"(PLAYERS(1).team$ + PLAYERS(1).score + ME.score + ME.speed + HOST.mode$)"),
+              "STRING red341.5duel");
+}
+
+TEST(Fields, shareNoStorageWithPrograms) {
+    Table table;
+    EXPECT_EQ(table.ann.run("bag = [1, 2]\nME.score = bag\nbag(0) = 8\ncopy = ME.score\ncopy(1) = 9"), "");
+    EXPECT_EQ(value(table.host, "PLAYERS(1).score(0) * 10 + PLAYERS(1).score(1)"), "FLOAT 12");
+}
+
+TEST(Roles, refuseWhatIsNotTheirs) {
+    constexpr bool host = true, player = false;
+    const struct {
+        bool by_host;
+        std::string text, report;
+    } cases[] = {
+        {player, "ME.lives = 1", R"(ME assignment: "LIVES" is not declared in the VOREXNET PLAYER DATA block)"},
+        {player, "ME.score(1) = 1", "ME assignment: A field of PLAYER DATA can only be assigned as a whole"},
+        {host, "PLAYERS(1).score.x = 1",
+         "PLAYERS() assignment: A field of PLAYER DATA can only be assigned as a whole"},
+        {player, "PLAYERS(2).score = 1",
+         "PLAYERS() assignment: Player-server interpreter (slot 1) can't write to PLAYERS(2) — only the host may "
+         "mutate "
+         "other players' PLAYER DATA"},
+        {host, "PLAYERS(3).score = 1",
+         R"(PLAYERS() assignment: "SCORE" is not declared in the VOREXNET PLAYER DATA block, or slot 3 doesn't exist)"},
+        {host, "PLAYERS(258).score = 1", "PLAYERS() assignment: there is no player 258"},
+        {host, "PLAYERS(2).score = 5 + 1 / 0", ": Division by zero"},
+        {player, R"(HOST.mode$ = "x")",
+         "HOST assignment: Only the headless host (slot 0, server-side) may mutate HOST.<field>"},
+        {host, "HOST.turn = 1", R"(HOST assignment: "TURN" is not declared in the VOREXNET HOST DATA block)"},
+        {host, R"(SET ROOM "red")", "SET ROOM: SET ROOM is not legal on the host (slot 0)"},
+        {player, R"(EVENT HOST "x")",
+         "EVENT: EVENT SERVER (no slot) / EVENT HOST can only be fired from a local-client interpreter"},
+        {player, R"(EVENT SERVER 2 "x")",
+         "EVENT SERVER n: Player-server interpreter (slot 1) can't EVENT SERVER 2 — only the host may target other "
+         "slots"},
+        {player, R"(EVENT CLIENT 2 "x")",
+         "EVENT CLIENT n: Player-server interpreter (slot 1) can't EVENT CLIENT 2 — only the host may target other "
+         "slots' clients"},
+        {player, R"(EVENT SERVERS "x")",
+         "EVENT SERVERS: EVENT SERVERS is host-only — only slot 0 may broadcast to every player-server"},
+        {player, R"(EVENT SERVERS ROOM "r" "x")", "EVENT SERVERS ROOM: EVENT SERVERS ROOM is host-only"},
+        {player, R"(EVENT CLIENTS "x")",
+         "EVENT CLIENTS: EVENT CLIENTS is host-only — only slot 0 may broadcast to every connected client"},
+        {player, R"(EVENT CLIENTS ROOM "r" "x")", "EVENT CLIENTS ROOM: EVENT CLIENTS ROOM is host-only"},
+        {player, "WITH PLAYER 1 SYNC\nEND WITH",
+         "WITH PLAYER n SYNC: WITH PLAYER n SYNC is host-only — a player-server can't SYNC-target itself without "
+         "deadlocking its own pattern-tick"},
+        {host, "WITH CLIENT SYNC\nEND WITH",
+         "WITH CLIENT SYNC: WITH CLIENT SYNC is illegal on the host — broadcast-and-wait-for-all has no coherent ack "
+         "semantic"},
+        {host, R"(EVENT CLIENT -1 "x")", "EVENT CLIENT n: slot -1 is out of range (0..255)"},
+        {host, "k$ = \"1\"\nEVENT SERVER k$ \"x\"", "EVENT SERVER n: slot must be a numeric (0..255), got STRING"},
+        {host, "DIM grid(2, 2) AS INTEGER\nEVENT CLIENTS \"x\" (1, grid)",
+         "EVENT: 'x' argument #2: EVENT can't carry value of type Array across the wire (2-dimensional arrays are not "
+         "supported; flatten or wrap in an Object)"},
+        {host, R"(CALL PLAYER Greet(1) AS "g")", "CALL PLAYER: GREET() takes no arguments here (1 given)"},
+    };
+    for (const auto& it : cases) {
+        Table table;
+        EXPECT_EQ(refusal(it.by_host ? table.host : table.ann, it.text), it.report);
+        EXPECT_EQ(value(table.bob, "HOST.mode$ + ME.score"), "STRING 0") << it.text;
+    }
+}
+
+constexpr const char* block = R"(VOREXNET
+    MAX PLAYERS 2
+    MAX PLAYERS 6
+    TICK RATE 30
+    PLAYER DATA
+        score AS Integer
+        team$ AS STRING
+    END PLAYER DATA
+    HOST DATA
+        wind AS double
+    END HOST DATA
+END VOREXNET
+)";
+
+TEST(Alone, aProgramHasWhatItDeclares) {
+    Game game;
+    EXPECT_EQ(game.run(std::string("ME.score = 4\n") + block), "");
+    EXPECT_EQ(value(game, "ME.team$"), "STRING ");
+    EXPECT_EQ(value(game, "HOST.wind"), "FLOAT 0");
+    EXPECT_EQ(value(game, "ME.score * VOREXNET.MAXPLAYERS + VOREXNET.TICKRATE"), "FLOAT 54");
+    EXPECT_EQ(
+        game.run("PLAYERS(1).lives = 2\nHOST.mode$ = \"duel\"\nME.bag = [1]\nME.bag(0) = 7\nSET ROOM \"red\"\nSYNC\n"
+                 "STOP PLAYER \"p\"\nSTOP HOST \"h\""),
+        "");
+    EXPECT_EQ(value(game, "HOST.mode$ + ME.lives + PLAYERS(1).bag(0) + ME.ROOM$"), "STRING duel27");
+}
+
+TEST(Alone, aProgramRunsWhatItWouldSend) {
+    Game game;
+    EXPECT_EQ(game.run(R"(log$ = ""
+SUB Tell(word$)
+    WITH PLAYER 3 SYNC (word$)
+        word$ = word$ + "!"
+        WITH CLIENT SYNC (word$)
+            log$ = log$ + word$
+        END WITH
+    END WITH
+    log$ = log$ + word$
+END SUB
+CALL Tell("a"))"),
+              "");
+    EXPECT_EQ(game["LOG$"], "a!a");
+}
+
+TEST(Alone, aProgramIsToldWhatCannotBe) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"PLAYERS(2).score = 1", "PLAYERS() assignment: There is no player 2 in a single-player game"},
+        {R"(CALL PLAYER Greet() AS "g")", "CALL PLAYER: CALL PLAYER requires multiplayer mode"},
+        {R"(CALL HOST Lead() AS "h")", "CALL HOST: CALL HOST requires multiplayer mode"},
+        {R"(CALL HOST Lead() GUARD(HOST) AS "h")", ""},
+        {"VOREXNET\nMAX PLAYERS 2.5\nEND VOREXNET",
+         "VOREXNET MAX PLAYERS: 2.5 is not a player count (a whole number, 1-255)"},
+        {"VOREXNET\nTICK RATE 61\nEND VOREXNET", "VOREXNET TICK RATE: 61 is not a tick rate (a whole number, 1-60)"},
+        {"VOREXNET\nHOST DATA\nx AS Widget\nEND HOST DATA\nEND VOREXNET", "VOREXNET: HOST DATA X has type widget"},
+    };
+    for (const auto& [text, report] : cases) {
+        Game game;
+        EXPECT_EQ(refusal(game, text), report);
+    }
+}
+
+}  // namespace
+}  // namespace vorex

@@ -1,0 +1,56 @@
+// When clients hear of shared data.
+#include "party.h"
+
+namespace vorex {
+namespace {
+
+/// A step of which both players hear the same.
+Step both(int program, std::string text, const std::string& heard) { return {program, std::move(text), heard, heard}; }
+
+TEST(Data, reachesEveryClientWhenItChanges) {
+    play({
+        both(0, R"(HOST.mode$ = "duel")", R"(host {"BOARD":0,"MODE$":"duel"})"),
+        both(0, R"(HOST.mode$ = "duel")", ""),
+        both(1, "ME.score = 5", "players 1::5 2::0"),
+        both(0, "PLAYERS(1).score = 5.5", ""),
+        both(0, "PLAYERS(2).score = PLAYERS(1).score + 1", "players 1::5 2::6"),
+        both(2, "ME.score = (0, 0)-(1, 1)", "players 1::5 2::null"),
+        both(2, "ME.score = 0", "players 1::5 2::0"),
+        both(0, "HOST.board = [1, 2]", R"(host {"BOARD":[1.0,2.0],"MODE$":"duel"})"),
+        both(0, "HOST.board = [1, 2]", ""),
+        // HOST is no copy, so the array has changed before it is assigned.
+        both(0, "board = HOST.board\nboard(0) = 7\nHOST.board = board", R"(host {"BOARD":[7.0,2.0],"MODE$":"duel"})"),
+    });
+}
+
+TEST(Data, goesOutOnlySoOftenAndEndsWithTheLastValue) {
+    Party party("", {"FOR i = 1 TO 1000\nPLAYERS(1).score = i\nNEXT"}, 2);
+    party.join("Ann");
+    party.heard(1);
+    const auto start = std::chrono::steady_clock::now();
+    party.run(0, 0);
+    const std::string heard = party.client(1).until("players 1::1000");
+    const auto periods = (std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(500);
+    EXPECT_TRUE(heard.starts_with("players 1::1; ") && heard.ends_with("players 1::1000")) << heard;
+    EXPECT_LE(std::ranges::count(heard, ';'), periods) << heard;
+}
+
+TEST(Data, goesOutBeforeAnEventThatSpeaksOfIt) {
+    play({both(
+        0, "HOST.mode$ = \"\"\nHOST.mode$ = \"a\"\nEVENT CLIENTS \"Ready\"\nHOST.mode$ = \"b\"\nEVENT CLIENTS \"Go\"",
+        R"(host {"BOARD":0,"MODE$":"a"}; Ready(); host {"BOARD":0,"MODE$":"b"}; Go())")});
+}
+
+TEST(Data, ofASlotBeginsAnewWithItsNextPlayer) {
+    Party party("", {"ME.score = 5\nSET ROOM \"red\""});
+    party.join("Ann");
+    party.run(1, 0);
+    party.join("Bob"), party.join("Cem");
+    EXPECT_EQ(party.client(3).until("players"), "joined 3; players 1:red:5 2::0 3::0");
+    party.client(1).player->left();
+    EXPECT_EQ(party.join("Dee"), 1);
+    EXPECT_EQ(party.client(1).until("players"), "joined 1; players 1::0 2::0 3::0");
+}
+
+}  // namespace
+}  // namespace vorex

@@ -1,0 +1,165 @@
+// Who sees which sprite and which layer, and where.
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "party.h"
+
+namespace vorex {
+namespace {
+
+using C = GfxCommand;
+
+TEST(Rooms, showTheirSpritesToThoseInThem) {
+    play({
+        {1, R"(SET ROOM "red")", "players 1:red:0 2::0", "players 1:red:0 2::0"},
+        {1, R"(SET ROOM "red")"},
+        {0, R"(SET SPRITE 8, 1, 2, "tree")", "SetSprite 8 (1, 2)", "SetSprite 8 (1, 2)"},
+        {0, R"(SET SPRITE 7, 10, 20, "hero" SYNC("red"))", "SetSprite 7 (10, 20)", ""},
+        {0, "MOVE SPRITE 7, (30, 40)", "MoveSprite 7 (30, 40)", ""},
+        {2, R"(SET ROOM "Red")", "players 1:red:0 2:Red:0", "players 1:red:0 2:Red:0"},
+        {2, R"(SET ROOM "red")", "players 1:red:0 2:red:0", "SetSprite 7 (30, 40); players 1:red:0 2:red:0"},
+        {1, R"(SET ROOM "_global")", "DisableSprite 7; players 1:_global:0 2:red:0", "players 1:_global:0 2:red:0"},
+        {0, "MOVE SPRITE 8, (3, 4)", "MoveSprite 8 (3, 4)", "MoveSprite 8 (3, 4)"},
+    });
+}
+
+TEST(Rooms, letAPlayerTakeTheirSpritesAlong) {
+    play({
+        {1, R"(SET ROOM "red")", "players 1:red:0 2::0", "players 1:red:0 2::0"},
+        {2, R"(SET ROOM "blue")", "players 1:red:0 2:blue:0", "players 1:red:0 2:blue:0"},
+        {1, R"(SET SPRITE 1, 5, 6, "ann" SYNC("red"))", "SetSprite 1 (5, 6)", ""},
+        {1, R"(SET ROOM "blue")", "DisableSprite 1; SetSprite 1 (5, 6); players 1:blue:0 2:blue:0",
+         "SetSprite 1 (5, 6); players 1:blue:0 2:blue:0"},
+        {1, "MOVE SPRITE 1, (7, 8)", "MoveSprite 1 (7, 8)", "MoveSprite 1 (7, 8)"},
+        {1, R"(SET ROOM "red")", "DisableSprite 1; SetSprite 1 (7, 8); players 1:red:0 2:blue:0",
+         "DisableSprite 1; players 1:red:0 2:blue:0"},
+    });
+}
+
+/// The state alone, with Ann in the room "red" and Bob in "blue". Its world moves only when a test says so.
+class Seeing : public testing::Test {
+protected:
+    Seeing() {
+        join(ann, "red"), join(bob, "blue");
+        heard(ann), heard(bob);
+    }
+    void join(Listening& client, const std::string& room) {
+        const ProgramSlot slot = state.add_player({}, client.outbox).value();
+        state.send_join_messages(slot);
+        state.set_room(slot, room);
+    }
+    /// Of graphics only.
+    std::string heard(Listening& client) {
+        client.outbox->put(websocket::make_message(websocket::Opcode::text, "so far"));
+        static const std::regex others(R"((^|; )[a-z][^;]*)");
+        const std::string all = std::regex_replace("; " + client.until("so far"), others, "");
+        return all.substr(std::min<std::size_t>(2, all.size()));
+    }
+    void place(ProgramSlot owner, SpriteId sprite, std::optional<std::string> synced_in, std::uint8_t layer = 0) {
+        world.enable_sprite(owner, sprite, {.x = 50, .y = 50, .layer = layer});
+        if (synced_in) world.set_room(owner, sprite, true, synced_in);
+        world.step();
+    }
+
+    NetState state{{.max_players = 8}, std::make_shared<SpriteWorld>()};
+    SpriteWorld& world = *state.world;
+    Listening ann, bob, cem;
+};
+
+TEST_F(Seeing, aStepShowsSpritesToTheirOwnersAndWhereTheyAreSynced) {
+    place(0, 1, "red"), place(0, 2, "_global"), place(0, 3, {}), place(2, 4, {}), place(2, 5, "red");
+    for (SpriteId sprite = 1; sprite <= 5; ++sprite) world.set_velocity(sprite < 4 ? 0 : 2, sprite, 2, 0);
+    state.send_step(world.step());
+    EXPECT_EQ(heard(ann), "SpriteStateUpdate 1 (52, 50) 2 (52, 50) 5 (52, 50)");
+    EXPECT_EQ(heard(bob), "SpriteStateUpdate 2 (52, 50) 4 (52, 50) 5 (52, 50)");
+}
+
+TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {
+    place(0, 7, "blue"), place(0, 8, ""), place(0, 9, "", 1);
+    state.set_player_scroll(1, 0, 10, 0);
+    state.set_player_scroll(1, 0, 10, 0);
+    EXPECT_EQ(heard(ann), "Batch [MoveSprite 8 (40, 50)]");
+
+    state.relay(0, {C::Batch{{{C::MoveSprite{8, 60, 50}}, {C::MoveSprite{9, 60, 50}}}}});
+    world.set_velocity(0, 8, 2, 0);
+    state.send_step(world.step());
+    EXPECT_EQ(heard(ann), "Batch [MoveSprite 8 (50, 50)] [MoveSprite 9 (60, 50)]; SpriteStateUpdate 8 (42, 50)");
+    EXPECT_EQ(heard(bob), "Batch [MoveSprite 8 (60, 50)] [MoveSprite 9 (60, 50)]; SpriteStateUpdate 8 (52, 50)");
+
+    state.set_room(1, "blue");
+    EXPECT_EQ(heard(ann), "SetSprite 7 (40, 50)");
+    state.set_player_scroll(1, 0, 0, 0);
+    EXPECT_EQ(heard(ann), "Batch [MoveSprite 7 (50, 50)] [MoveSprite 8 (52, 50)]");
+}
+
+TEST_F(Seeing, aBatchIsCutByRoomAndItsRestLeftToTheProgramsOwnPlayer) {
+    place(1, 1, "red"), place(1, 2, "blue");
+    const SpriteId spark = world.spawn_particle(1, {.ticks_to_live = 9}).value();
+    const auto rest = state.relay(
+        1,
+        {C::Batch{
+            {{C::MoveSprite{1, 1, 1}}, {C::MoveSprite{2, 2, 2}}, {C::MoveSprite{spark, 3, 3}}, {C::ResetLayers{}}}}});
+    EXPECT_EQ(heard(ann), "MoveSprite 1 (1, 1)");
+    EXPECT_EQ(heard(bob), "MoveSprite 2 (2, 2)");
+    EXPECT_EQ(rest.value().value.get_if<C::Batch>()->commands.size(), 2u);
+}
+
+TEST_F(Seeing, aNewcomerGetsWhatAllSeeAndThenWhatTheirRoomHas) {
+    place(0, 1, ""), place(0, 2, "red"), place(0, 3, "blue");
+    world.spawn_particle(1, {.ticks_to_live = 9, .room = "red"});
+    for (const SpriteId sprite : {1, 2})
+        world.change_sprite(0, sprite, [](SpriteState& state) {
+            state.shader = std::make_shared<C::SetSpriteShader>(C::SetSpriteShader{.shader = "glow"});
+        });
+    for (const ProgramSlot program : {0, 1}) state.relay(program, {C::CreateShader{.name = "glow"}});
+    EXPECT_EQ(heard(bob), "CreateShader");
+    state.send_layer_command("_global", {C::CreateLayer{1}});
+
+    const ProgramSlot slot = state.add_player({}, cem.outbox).value();
+    state.relay(0, {C::MoveSprite{1, 60, 60}});  // while the player joins
+    state.send_join_messages(slot);
+    EXPECT_EQ(heard(cem), "SetSprite 1 (50, 50); CreateShader; CreateLayer 1; SetSpriteShader; MoveSprite 1 (60, 60)");
+    state.set_room(slot, "red");
+    EXPECT_EQ(heard(cem), "SetSprite 2 (50, 50); SetSpriteShader");
+}
+
+TEST_F(Seeing, whoLeavesTakesTheirSpritesAway) {
+    place(1, 1, "red"), place(1, 2, {});
+    state.remove_player(1);
+    EXPECT_EQ(heard(bob), "DisableSprite 2");
+    EXPECT_EQ(world.sprite_count(), 0u);
+}
+
+TEST_F(Seeing, aRoomHasItsOwnLayersAndElseThoseOfAll) {
+    const auto map = [](std::uint8_t layer, const char* tileset) {
+        return GfxCommand{C::CreateTilemap{.layer_id = layer, .tileset = tileset}};
+    };
+    for (const std::uint8_t layer : {1, 2, 3}) state.send_layer_command("_global", map(layer, "grass"));
+    heard(ann), heard(bob);
+    state.send_layer_command("red", map(1, "lava"));
+    state.send_layer_command("red", {C::SetLayer{.id = 2, .alpha = 0.5f}});
+    state.send_layer_command("red", map(4, "smoke"));
+    const std::string red = "CreateTilemap 1 lava; CreateTilemap 2 grass; SetLayer 2; CreateTilemap 4 smoke";
+    EXPECT_EQ(heard(ann), "CreateTilemap 1 lava; SetLayer 2; CreateTilemap 4 smoke");
+    EXPECT_EQ(heard(bob), "");
+
+    state.set_room(2, "red");
+    EXPECT_EQ(heard(bob), red);
+    state.set_room(2, "");
+    EXPECT_EQ(heard(bob), "DestroyTilemap 4; CreateTilemap 1 grass; CreateTilemap 2 grass; SetLayer 2");
+
+    state.push_room_tilemaps(false);
+    state.push_room_tilemaps(true);
+    state.clear_tilemap_records();
+    state.pop_room_tilemaps();
+    state.set_room(2, "red");
+    EXPECT_EQ(heard(bob), "ResetLayers");
+    state.set_room(2, "");
+    state.pop_room_tilemaps();
+    state.set_room(2, "red");
+    EXPECT_EQ(heard(bob), red);
+}
+
+}  // namespace
+}  // namespace vorex
