@@ -1,12 +1,13 @@
-// Players over loopback: how soon and how completely they hear of moving sprites, and what that costs the server.
+// Players over loopback: how soon and how completely they hear of 100 sprites that move 30 times a second, and what
+// that costs the server.
 //
-//   bench-load [options]                  against a stand-in game within this program
-//   bench-load [options] HOST:PORT [PID]  against a running server with the game in bench/load, or any game that moves
-//                                         sprites to (step, milliseconds since midnight modulo 60000); PID for its
-//                                         costs
+//   bench-load [options]                  starts the vorexnet-server beside it, with the game in bench/load
+//   bench-load [options] HOST:PORT [PID]  against one that runs that game already; PID for its costs
+//   bench-load [options] stand-in         the network alone, with a stand-in for the game
 //
-// Options: --players 200  --sprites 100  --rate 30  --seconds 10  --stalled 0 (who never read)  --idle 0 (silent
-// connections besides; only for the stand-in, where they take no slot).
+// Options: --players 200  --seconds 10  --stalled 0 (players who never read)  --idle 0 (silent connections besides:
+// they have asked for a page and may stay half a minute; for the stand-in, which has no limit of slots, they are
+// WebSockets).
 #include <fmt/core.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
@@ -15,6 +16,7 @@
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -22,6 +24,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <thread>
@@ -40,8 +43,9 @@ namespace {
 
 constexpr double minute = 60'000;  // milliseconds, which a float holds to a 256th
 
-std::map<std::string, int> options{{"--players", 200}, {"--sprites", 100}, {"--rate", 30},
-                                   {"--seconds", 10},  {"--stalled", 0},   {"--idle", 0}};
+constexpr int sprites = 100, rate = 30;  // as in the game
+
+std::map<std::string, int> options{{"--players", 200}, {"--seconds", 10}, {"--stalled", 0}, {"--idle", 0}};
 
 /// Milliseconds of the current minute: those since midnight, modulo a minute, wherever on earth.
 double clock_of_minute() {
@@ -70,14 +74,14 @@ struct StandIn : PlayerGate {
     void move_sprites() {
         auto next = std::chrono::steady_clock::now();
         for (int step = 1;; ++step) {
-            for (int i = 0; i < options["--sprites"]; ++i) {
+            for (int i = 0; i < sprites; ++i) {
                 const auto now = float(clock_of_minute());
                 const GfxCommand command{GfxCommand::MoveSprite{std::uint32_t(i), float(step), now}};
                 const auto move = encode_graphics_frame(command);
                 std::lock_guard lock(mutex);
                 for (const auto& player : players) player->put_or_warn(move);
             }
-            next += std::chrono::microseconds(1'000'000 / options["--rate"]);
+            next += std::chrono::microseconds(1'000'000 / rate);
             std::this_thread::sleep_until(next);
         }
     }
@@ -111,6 +115,37 @@ std::pair<std::string, pid_t> start_stand_in() {
     std::exit(0);
 }
 
+// The real server
+
+/// Gives its address once it listens there.
+std::pair<std::string, pid_t> start_server() {
+    sockaddr_in free{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    auto* any = reinterpret_cast<sockaddr*>(&free);
+    socklen_t size = sizeof free;
+    const int probe = socket(AF_INET, SOCK_STREAM, 0);
+    if (bind(probe, any, size) || getsockname(probe, any, &size) || close(probe)) std::exit(1);
+    const std::string address = "127.0.0.1:" + std::to_string(ntohs(free.sin_port));
+    const auto program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("vorexnet-server");
+
+    const pid_t pid = fork();
+    if (!pid) {
+        prctl(PR_SET_PDEATHSIG, SIGTERM);
+        if (freopen("/dev/null", "w", stdout))
+            execl(program.c_str(), program.c_str(), "-s", "-a", address.c_str(), "--db-path",
+                  ":memory:", SOURCE_FOLDER "/bench/load", nullptr);
+        std::perror(program.c_str());
+        _exit(1);
+    }
+    while (waitpid(pid, nullptr, WNOHANG) == 0) {
+        const int knock = socket(AF_INET, SOCK_STREAM, 0);
+        const bool listens = connect(knock, any, size) == 0;
+        close(knock);
+        if (listens) return {address, pid};
+        std::this_thread::sleep_for(20ms);
+    }
+    std::exit(1);
+}
+
 // The players
 
 struct Figures {
@@ -132,29 +167,29 @@ struct Figures {
     }
 };
 
+/// Connects, asks, and reads the head of the answer, which must have that status.
+int ask(const sockaddr_in& server, const std::string& path, std::string_view headers, std::string_view status) {
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    const auto request = fmt::format("GET {} HTTP/1.1\r\nHost: load\r\n{}\r\n", path, headers);
+    std::string head;
+    if (connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0 &&
+        send(socket, request.data(), request.size(), 0) == ssize_t(request.size()))
+        for (char byte; !head.ends_with("\r\n\r\n") && recv(socket, &byte, 1, 0) == 1;) head += byte;
+    if (head.starts_with(fmt::format("HTTP/1.1 {}", status))) return socket;
+    fmt::print(stderr, "{}: {}\n", path, head.empty() ? std::strerror(errno) : head);
+    std::exit(1);
+}
+
+int open_websocket(const sockaddr_in& server, const std::string& name) {
+    return ask(server, "/ws?name=" + name,
+               "Connection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
+               "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n",
+               "101");
+}
+
 class Player {
 public:
-    Player(const sockaddr_in& server, const std::string& name) : socket(::socket(AF_INET, SOCK_STREAM, 0)) {
-        if (connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server)) {
-            fmt::print(stderr, "{}: {}\n", name, std::strerror(errno));
-            std::exit(1);
-        }
-        const auto request = fmt::format(
-            "GET /ws?name={} HTTP/1.1\r\nHost: load\r\nConnection: upgrade\r\nUpgrade: websocket\r\n"
-            "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n",
-            name);
-        if (send(socket, request.data(), request.size(), 0) != ssize_t(request.size())) std::exit(1);
-        while (!rest.ends_with("\r\n\r\n")) {
-            char byte;
-            if (recv(socket, &byte, 1, 0) != 1) std::exit(1);
-            rest += byte;
-        }
-        if (!rest.starts_with("HTTP/1.1 101")) {
-            fmt::print(stderr, "{}", rest);
-            std::exit(1);
-        }
-        rest.clear();
-    }
+    Player(const sockaddr_in& server, const std::string& name) : socket(open_websocket(server, name)) {}
 
     /// Takes in what has come. False once the server has closed.
     bool read(Figures& figures) {
@@ -292,28 +327,27 @@ int main(int count, char** arguments) {
     getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
-    if (address.empty()) std::tie(address, pid) = start_stand_in();
+    const bool stand_in = address == "stand-in";
+    if (stand_in || address.empty()) std::tie(address, pid) = stand_in ? start_stand_in() : start_server();
     const sockaddr_in server = resolve(address);
 
-    const Costs before = costs_of(pid);
-    std::vector<std::unique_ptr<Player>> silent;
-    for (int i = 0; i < options["--idle"]; ++i) silent.push_back(std::make_unique<Player>(server, "idle"));
-    if (options["--idle"]) {
+    // Silent connections stay open until this program ends.
+    if (const int idle = options["--idle"]) {
+        const Costs before = costs_of(pid);
+        for (int i = 0; i < idle; ++i) stand_in ? open_websocket(server, "idle") : ask(server, "/health", "", "200");
         const Costs connected = costs_of(pid);
-        std::this_thread::sleep_for(5s);
+        std::this_thread::sleep_for(3s);
         const Costs later = costs_of(pid);
-        fmt::print("{} idle connections: {:.1f} kB and {:.4f} % of a core each\n", silent.size(),
-                   double(later.kB - before.kB) / double(silent.size()),
-                   (later.cpu - connected.cpu) / 5 * 100 / double(silent.size()));
+        fmt::print("{} idle connections: {:.1f} kB each; with them the server takes {:.1f} % of a core\n", idle,
+                   double(later.kB - before.kB) / idle, (later.cpu - connected.cpu) / 3 * 100);
     }
-    for (int i = 0; i < options["--stalled"]; ++i)
-        silent.push_back(std::make_unique<Player>(server, "stalled" + std::to_string(i)));
+    for (int i = 0; i < options["--stalled"]; ++i) open_websocket(server, "stalled" + std::to_string(i));
 
     std::vector<Group> groups(4);
     const int players = options["--players"], seconds = options["--seconds"];
     for (int i = 0; i < players; ++i)
         groups[std::size_t(i) % groups.size()].add(std::make_unique<Player>(server, "player" + std::to_string(i)));
-    play(groups, 1s);
+    play(groups, 2s);
     for (auto& group : groups) group.figures = {};
 
     const Costs start = costs_of(pid);

@@ -8,12 +8,13 @@ IF ME.ISHOST THEN
         SET SPRITE i, 0, 0, "dot"
     NEXT
     turn = 0
+    start = TIMER
     DO
         turn = turn + 1
         FOR i = 0 TO 99
             MOVE SPRITE i, (turn, MOD(TIMER * 1000, 60000))
         NEXT
-        DELAY 33
+        DELAY (start + turn / 30 - TIMER) * 1000
     LOOP
 END IF
 
