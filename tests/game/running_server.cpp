@@ -20,8 +20,9 @@ using testing::Not;
 
 // ---- the server ----
 
-RunningServer::RunningServer(const Files& game, std::vector<std::string> options)
+RunningServer::RunningServer(const Files& game, std::vector<std::string> options, Mode mode)
     : folder(make_folder_with(game)), data(make_folder_with({})), options(std::move(options)) {
+    if (mode == simulation) this->options.push_back("-s");
     // A socket that is bound but doesn't listen keeps others from being given its port, and leaves it to the server.
     reservation = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const int yes = 1;
@@ -40,12 +41,12 @@ RunningServer::~RunningServer() {
 }
 
 void RunningServer::start() {
-    std::vector<std::string> arguments{"-s", "-a", "127.0.0.1:" + std::to_string(reserved_port), "--db-path",
+    std::vector<std::string> arguments{"-a", "127.0.0.1:" + std::to_string(reserved_port), "--db-path",
                                        data.path() / "server.db"};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.push_back(folder.path());
     process.emplace("vorexnet-server", std::move(arguments));
-    (void)process->wrote("VorexNet server ready for connections");  // some tests expect that it never is
+    (void)process->wrote("\nVorexNet server ");  // ready, or in setup mode; some tests expect neither
 }
 
 void RunningServer::stop() {

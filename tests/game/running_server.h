@@ -21,12 +21,13 @@ namespace vorex {
 /// The last lines of a program that waits for its events.
 inline const std::string stay = "\nDO\n  DELAY 60000\nLOOP\n";
 
-/// In simulation mode, with a database of its own. It must end well: a crash or a sanitizer's finding fails the test.
+/// With a database of its own. It must end well: a crash or a sanitizer's finding fails the test.
 /// A test that fails shows the server's log.
 class RunningServer {
 public:
+    enum Mode { simulation, with_tokens };
     /// Returns when the server is ready, or has ended.
-    RunningServer(const Files& game, std::vector<std::string> options = {});
+    RunningServer(const Files& game, std::vector<std::string> options = {}, Mode mode = simulation);
     explicit RunningServer(const std::string& main, std::vector<std::string> options = {})
         : RunningServer(Files{{"main.bas", main}}, std::move(options)) {}
     ~RunningServer();
@@ -53,7 +54,7 @@ private:
     void stop();
 
     const TemporaryPath folder, data;
-    const std::vector<std::string> options;
+    std::vector<std::string> options;
     int reservation = -1;
     std::uint16_t reserved_port = 0;
     std::optional<Process> process;

@@ -76,6 +76,7 @@ TEST(Players, areHeard) {
         .frame(binary, signal("__hidden", 1))
         .frame(binary, signal("OnServerBroadcast", 1))
         .frame(binary, signal("PURCHASE", 0))
+        .frame(binary, signal("purchaſe", 0))
         .frame(binary, signal("shoot", 0))
         .frame(text, R"({"type":"leave"})")
         .frame(text, R"({"type":"quit"})");
@@ -130,14 +131,18 @@ TEST(Players, whoDoNotReadLoseMessagesAndHoldUpNobody) {
     Client stalled(server), reading(server);
     stalled.upgrade();
     ASSERT_TRUE(server.gate->saw({"1 joined"}));
-    reading.upgrade().read_until("Player1\"}");
+    reading.upgrade().read_until("Player2\"}");
     ASSERT_TRUE(server.gate->saw({"2 joined"}));
     const auto message = websocket::make_message(websocket::Opcode::binary, std::string(60'000, 'x'));
     int lost = 0;
-    for (int i = 0; i < 3000; ++i) {
-        lost += server.gate->outbox(1)->put(message) == Outbox::Put::dropped;
-        ASSERT_EQ(server.gate->outbox(2)->put(message), Outbox::Put::queued);
-        ASSERT_EQ(reading.read_until(message->bytes()).size(), message->bytes().size());
+    constexpr int at_once = 50;  // one by one, each would wait for the server's next round of writes
+    for (int sent = 0; sent < 3000; sent += at_once) {
+        for (int i = 0; i < at_once; ++i) {
+            lost += server.gate->outbox(1)->put(message) == Outbox::Put::dropped;
+            ASSERT_EQ(server.gate->outbox(2)->put(message), Outbox::Put::queued);
+        }
+        for (int i = 0; i < at_once; ++i)
+            ASSERT_EQ(reading.read_until(message->bytes()).size(), message->bytes().size());
     }
     EXPECT_GT(lost, 1000);
 }

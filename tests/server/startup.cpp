@@ -10,6 +10,7 @@
 
 #include "test_server.h"
 #include "vorexcart/writer.h"
+#include "vorexcore/server/guards.h"
 #include "vorexcore/server/stop_signal.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/crypto.h"
@@ -75,6 +76,15 @@ TEST_F(Startup, RunsAFolderAndForgetsNoRelativePath) {
     EXPECT_EQ(*config.db_path, fs::canonical(folder / "here") / "vorexnet.db");
     EXPECT_EQ(fs::path(*config.storage_dir), fs::canonical(folder / "here") / "");
     EXPECT_FALSE(game->cart);
+}
+
+TEST_F(Startup, MeansADatabasesAddressFromWhereItWasStarted) {
+    ServerConfig config{.game_dir = "pong"};
+    config.db_path = "file:own.db?mode=rwc";
+    ASSERT_TRUE(prepare_game(config));
+    const auto database = open_database(config);
+    ASSERT_TRUE(database) << database.error();
+    EXPECT_EQ(database->store->file(), fs::canonical(folder / "here") / "own.db");
 }
 
 TEST_F(Startup, RunsAnArchiveAsTheFolderDid) {
@@ -256,6 +266,17 @@ TEST_F(Startup, ChecksTokensAsOptionsAndSettingsSay) {
     const auto simulation = state.jwt.get();
     mode();
     EXPECT_EQ(state.jwt.get(), simulation);
+}
+
+TEST_F(Startup, ClosesTheAdminPagesOnceItWasSetUp) {
+    const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
+    ServerState state;
+    ASSERT_TRUE(guard_admin_pages(state, *store));
+    EXPECT_TRUE(check_admin_auth(state, {}));
+    ASSERT_TRUE(Settings(*store).mark_setup_completed() && guard_admin_pages(state, *store));
+    EXPECT_FALSE(check_admin_auth(state, {}));
+    EXPECT_TRUE(
+        check_admin_auth(state, {.headers = {{"authorization", "Bearer " + *state.admin_session_token.get()}}}));
 }
 
 TEST_F(Startup, LetsOptionsWinOverSettings) {

@@ -1,8 +1,14 @@
 // The listener's WebSockets against clients that are not ours.
-#include <thread>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <future>
 
 #include "test_server.h"
 #include "vorexcore/server/conversation.h"
+#include "vorexcore/server/temporary_path.h"
 
 namespace vorex {
 namespace {
@@ -17,6 +23,8 @@ struct Echo : Conversation {
         if (kind == Opcode::text && payload.starts_with("close ")) {
             outbox->put(websocket::make_message(kind, "last words"));
             outbox->close(std::uint16_t(std::stoi(std::string(payload.substr(6)))));
+        } else if (kind == Opcode::text && payload == "ping me") {
+            outbox->put(websocket::make_message(Opcode::ping, "there?"));
         } else {
             outbox->put(websocket::make_message(kind, payload));
         }
@@ -44,7 +52,16 @@ Response refused(ServerState&, const Request& request) {
     return {.upgrade = std::move(upgrade)};
 }
 
-constexpr Route routes[] = {{"GET", "/echo", Guard::none, echo}, {"GET", "/refused", Guard::none, refused}};
+std::promise<std::string> browsers_verdict;
+
+Response verdict(ServerState&, const Request& request) {
+    browsers_verdict.set_value(request.body);
+    return {};
+}
+
+constexpr Route routes[] = {{"GET", "/echo", Guard::none, echo},
+                            {"GET", "/refused", Guard::none, refused},
+                            {"POST", "/verdict", Guard::none, verdict}};
 
 TEST(WebSockets, speakWithAnIndependentClient) {
     const TestServer server(routes);
@@ -52,6 +69,51 @@ TEST(WebSockets, speakWithAnIndependentClient) {
     const auto command =
         "NODE_PATH=/usr/share/nodejs node " TEST_FOLDER "/clients/ws.js " + std::to_string(server.listener->port());
     EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
+TEST(WebSockets, speakWithABrowser) {
+    TestServer server(routes);
+    server.state.player_dir = TEST_FOLDER "/clients";
+    browsers_verdict = {};
+    auto heard = browsers_verdict.get_future();
+
+    const auto profile = TemporaryPath::make_folder("browser-");
+    ASSERT_TRUE(profile);
+    std::vector<std::string> words{"chromium",
+                                   "--headless",
+                                   "--disable-gpu",
+                                   "--disable-quic",
+                                   "--no-first-run",
+                                   "--disable-background-networking",
+                                   "--disable-component-update",
+                                   "--disable-sync",
+                                   "--no-proxy-server",
+                                   "--log-level=3",
+                                   "--user-data-dir=" + profile->path().string(),
+                                   "--remote-debugging-port=0",  // else it leaves once the page has loaded
+                                   "http://127.0.0.1:" + std::to_string(server.listener->port()) + "/browser.html"};
+    if (geteuid() == 0) words.push_back("--no-sandbox");  // it won't start as root with one
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    posix_spawnattr_t own_group;  // so that its helpers end with it
+    posix_spawnattr_init(&own_group);
+    posix_spawnattr_setflags(&own_group, POSIX_SPAWN_SETPGROUP);
+    pid_t browser = 0;
+    std::string temporary = "TMPDIR=" + profile->path().string();  // what it leaves there goes with the profile
+    std::vector<char*> environment{temporary.data()};
+    for (char** entry = environ; *entry; ++entry)
+        if (!std::string_view(*entry).starts_with("TMPDIR=")) environment.push_back(*entry);
+    environment.push_back(nullptr);
+    const int fault = posix_spawnp(&browser, arguments[0], nullptr, &own_group, arguments.data(), environment.data());
+    posix_spawnattr_destroy(&own_group);
+    if (fault == ENOENT) GTEST_SKIP() << "chromium is not on the PATH";
+    ASSERT_EQ(fault, 0);
+
+    EXPECT_EQ(heard.wait_for(100s) == std::future_status::ready ? heard.get() : "no verdict", "all is well");
+    kill(-browser, SIGKILL);
+    waitpid(browser, nullptr, 0);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 int main(int count, char** arguments) {
     setvbuf(stdout, nullptr, _IOLBF, 0);  // a launcher reads each line as it comes
-    const auto served = vorex::run_server(std::span<const char* const>(arguments, std::size_t(count)));
+    const auto served = vorex::run_server(std::span<const char* const>(arguments, std::size_t(count)).subspan(1));
     if (served) return 0;
     std::fprintf(stderr, "%s\n", served.error().c_str());
     return 1;

@@ -4,7 +4,7 @@
 
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/net/wire/log_text.h"
-#include "vorexcore/server/http.h"
+#include "vorexcore/value/letters.h"
 #include "vorexrecord/binary.h"
 
 namespace vorex {
@@ -14,9 +14,11 @@ std::string shown(const std::optional<std::string>& text) {
     return text ? fmt::format("Some(\"{}\")", log_text(*text)) : "None";
 }
 
-/// Script languages give hidden functions names with `__`, and some events come from the server alone.
+/// Script languages give hidden functions names with `__`, and some events come from the server alone. Names are
+/// compared as programs look them up, to whom a long s is an S, too.
 bool is_reserved(std::string_view event) {
-    return event.starts_with("__") || same_word(event, "purchase") || same_word(event, "OnServerBroadcast");
+    const std::string name = upper_case(event);
+    return name.starts_with("__") || name == "PURCHASE" || name == "ONSERVERBROADCAST";
 }
 
 std::string reason_of(std::uint16_t code) {

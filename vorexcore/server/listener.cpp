@@ -101,7 +101,10 @@ struct Connection : std::enable_shared_from_this<Connection> {
 
     void written(error_code error) {
         writing = false;
-        if (error) return abort();
+        if (error) {
+            closing = true;  // the reader is about to find the socket closed, which is no fault of its own
+            return abort();
+        }
         if (traffic) traffic->add_sent(batch.payload_size);
         const bool last = batch.last;
         batch = {};

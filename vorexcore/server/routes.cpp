@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/server/admission.h"
 #include "vorexcore/server/guards.h"
 #include "vorexcore/server/state.h"
@@ -124,7 +125,7 @@ Response Router::answer(Request& request) const try {
     if (route->guard == Guard::dev) check_dev_access(state, request.peer);
     return route->handler(state, request);
 } catch (const HttpError& error) { return error.response; } catch (const std::exception& error) {
-    fmt::print(stderr, "[HTTP] {} {} failed: {}\n", request.method, request.path, error.what());
+    fmt::print(stderr, "[HTTP] {} {} failed: {}\n", request.method, log_text(request.path), error.what());
     return {.status = 500};
 }
 

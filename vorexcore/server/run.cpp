@@ -92,6 +92,7 @@ Result<> run_server(std::span<const char* const> arguments) {
     state.game_dir = source.folder;
     state.admin_password = config.admin_password;
     state.dev = config.dev;
+    TRY(guard_admin_pages(state, *store));
 
     const Router router(state, server_routes());
     const auto listener = TRY(Listener::open(router, limits.address).in("[HTTP] Management server error: "));

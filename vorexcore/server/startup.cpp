@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "vorexcore/server/guards.h"
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/encoding.h"
@@ -99,7 +100,7 @@ Result<std::shared_ptr<const JwtSettings>> jwt_settings(const ServerConfig& conf
 }
 
 void make_absolute(std::optional<std::string>& path) {
-    if (path) *path = fs::absolute(*path).lexically_normal().string();
+    if (path) *path = (fs::current_path() / *path).lexically_normal().string();
 }
 
 }  // namespace
@@ -142,7 +143,7 @@ Result<GameSource> prepare_game(ServerConfig& config) {
     game.folder = std::move(whole);
 
     make_absolute(config.player_dir), make_absolute(config.storage_dir);
-    if (config.db_path && !is_sqlite_name(*config.db_path)) make_absolute(config.db_path);
+    if (config.db_path) *config.db_path = absolute_sqlite_name(*config.db_path);
     fs::current_path(game.folder, fault);
     if (fault) return failure("Error: Cannot change to directory {}: {}", game.folder.string(), fault.message());
     say("Working directory: {}", game.folder.string());
@@ -311,15 +312,16 @@ BandwidthCap restore_traffic(const ServerConfig& config, const Settings& setting
         {config.bandwidth_cap_gb, config.bandwidth_cap_hours},
         {settings.number<double>("bandwidth.cap_gb"), settings.number<std::uint32_t>("bandwidth.cap_hours")});
     say("{}", cap.log_line());
-
-    // Traffic that can't be read is no reason to keep players out.
-    const auto now = std::int64_t(unix_seconds());
-    const auto window = store.load_bandwidth_snapshots(std::max<std::int64_t>(0, now - cap.window_secs()));
-    const auto latest = store.latest_bandwidth_total();
-    const auto total = latest ? latest->value_or(0) : 0;
-    traffic.restore(window ? *window : std::vector<BandwidthSnapshot>(), total);
-    if (total) say("Bandwidth cap: hydrated from DB (last persisted total = {} bytes)", total);
+    restore_traffic(traffic, cap, store);
     return cap;
+}
+
+Result<> guard_admin_pages(ServerState& state, ServerStore& store) {
+    // A store that can't be read must not look like a new one, whose pages are open to everybody.
+    const auto completed = TRY(store.setting_get("setup.completed_at").in("Error: the settings can't be read: "));
+    state.setup_completed = completed && !completed->empty();
+    state.admin_session_token.set(std::make_shared<const std::string>(new_session_token()));
+    return {};
 }
 
 Result<std::optional<StripeKeys>> stripe_keys(const ServerConfig& config, const Settings& settings) {

@@ -72,6 +72,9 @@ Result<CartOffer> offer_cart(const ServerConfig& config, const GameSource& game,
 BandwidthCap restore_traffic(const ServerConfig& config, const Settings& settings, ServerStore& store,
                              TrafficCounters& traffic);
 
+/// Closes the admin pages to all but the administrator once the first-run setup is done. No session outlives a run.
+Result<> guard_admin_pages(ServerState& state, ServerStore& store);
+
 struct StripeKeys {
     std::string secret_key, webhook_secret;
 };

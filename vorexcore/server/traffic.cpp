@@ -105,6 +105,7 @@ std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const Traffic
 }
 
 void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerStore& store) {
+    // Traffic that can't be read is no reason to keep players out.
     const auto window = store.load_bandwidth_snapshots(unix_seconds() - cap.window_secs());
     const auto latest = store.latest_bandwidth_total();
     const auto total = latest ? latest->value_or(0) : 0;

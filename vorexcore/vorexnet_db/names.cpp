@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 #include "vorexerror/trim.h"
 
@@ -43,6 +44,17 @@ Result<> validate_table_prefix(std::string_view prefix) {
 }
 
 bool is_sqlite_name(std::string_view path) { return path == ":memory:" || path.starts_with("file:"); }
+
+std::string absolute_sqlite_name(const std::string& name) {
+    if (!is_sqlite_name(name)) return (std::filesystem::current_path() / name).lexically_normal();
+    const std::string rest = name.substr(name.find(':') + 1);
+    if (name == ":memory:" || rest.starts_with(":memory:") || rest.starts_with('/')) return name;
+    std::string address = "file:";
+    for (const char letter : (std::filesystem::current_path() / "").string())
+        address += letter == '%' || letter == '?' || letter == '#' ? fmt::format("%{:02X}", int(letter))
+                                                                   : std::string(1, letter);
+    return address + rest;
+}
 
 std::string default_db_path() {
     const char* home = std::getenv("HOME");

@@ -18,5 +18,7 @@ std::string default_db_path();
 
 /// `:memory:` and `file:` addresses, which mean something to SQLite but are no paths.
 bool is_sqlite_name(std::string_view path);
+/// A path or such a name, so that it means the same file after the working folder has changed.
+std::string absolute_sqlite_name(const std::string& name);
 
 }  // namespace vorex

@@ -48,7 +48,7 @@ async function main() {
   await talk('/echo', socket => { assert.strictEqual(socket.extensions, ''); socket.close(); });
 
   // A client's close comes back with its own code.
-  for (const code of [1000, 1001, 1007, 1009, 1011, 1014, 3000, 4999])
+  for (const code of [1000, 1001, 1002, 1003, 1007, 1008, 1009, 1010, 1011, 1012, 1013, 1014, 3000, 4999])
     assert.deepStrictEqual(await talk('/echo', socket => socket.close(code, 'because')), [code]);
   assert.deepStrictEqual(await talk('/echo', socket => socket.close()), [1005]);
 
@@ -58,10 +58,31 @@ async function main() {
   assert.deepStrictEqual(await talk('/refused', () => {}), ['no', 1006]);
 
   // Breaches.
-  assert.deepStrictEqual(await talk('/echo', socket => frame(socket, 1, 'x', { mask: false })), [1002]);
-  assert.deepStrictEqual(await talk('/echo', socket => frame(socket, 1, 'x', { rsv1: true })), [1002]);
-  assert.deepStrictEqual(await talk('/echo', socket => frame(socket, 0, 'x')), [1002]);
-  assert.deepStrictEqual(await talk('/echo', socket => frame(socket, 1, [0xC3, 0x28])), [1007]);
+  const [continuation, text, close, ping] = [0, 1, 8, 9], more = { fin: false };
+  const breaches = [
+    ['no mask', 1002, [text, 'x', { mask: false }]],
+    ['no mask on a fragment', 1002, [text, 'x', more], [continuation, 'y', { mask: false }]],
+    ['no mask on a ping', 1002, [ping, 'x', { mask: false }]],
+    ['a reserved bit', 1002, [text, 'x', { rsv1: true }]],
+    ['a reserved opcode', 1002, [3, 'x']],
+    ['a reserved opcode of control', 1002, [11, 'x']],
+    ['nothing to continue', 1002, [continuation, 'x']],
+    ['a message within another', 1002, [text, 'x', more], [text, 'y']],
+    ['a ping in fragments', 1002, [ping, 'x', more]],
+    ['a long ping', 1002, [ping, Buffer.alloc(126)]],
+    ['half a close code', 1002, [close, [3]]],
+    ...[0, 999, 1004, 1005, 1006, 1015, 2999, 5000].map(code => [`close ${code}`, 1002, [close, [code >> 8, code & 255]]]),
+    ['a broken character', 1007, [text, [0xC3, 0x28]]],
+    ['an overlong character', 1007, [text, [0xC0, 0xAF]]],
+    ['a surrogate', 1007, [text, [0xED, 0xA0, 0x80]]],
+    ['a character beyond the last', 1007, [text, [0xF4, 0x90, 0x80, 0x80]]],
+    ['a character that no fragment ends', 1007, [text, [0xE2], more], [continuation, [0x82]]],
+    ['a broken reason to close', 1007, [close, [3, 232, 0xFF]]],
+  ];
+  for (const [what, code, ...frames] of breaches)
+    assert.deepStrictEqual(await talk('/echo', socket => frames.forEach(one => frame(socket, ...one))), [code], what);
+  // A mask that is announced, and not applied.
+  assert.deepStrictEqual(await talk('/echo', socket => socket._socket.write(Buffer.from('8182ffffffff6869', 'hex'))), [1007]);
   assert.deepStrictEqual(await talk('/echo', socket => socket.send(Buffer.alloc(1048577))), [1009]);
   assert.deepStrictEqual(await talk('/echo', socket => {
     socket.send(Buffer.alloc(1048576), { fin: false });
