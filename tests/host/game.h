@@ -101,6 +101,15 @@ public:
             lines += (lines.empty() ? "" : "\n") + record::to_json(command);
         return lines;
     }
+    /// The same without the members that are null.
+    std::string sent_briefly() {
+        std::string lines = sent();
+        for (std::size_t at; (at = lines.find(":null")) != lines.npos;) {
+            const std::size_t comma = lines.rfind(',', at);
+            lines.erase(comma, at + 5 - comma);
+        }
+        return lines;
+    }
     /// The same, but only their kinds: "EnableSprite SetSprite".
     std::string sent_kinds() {
         std::string kinds;

@@ -13,7 +13,8 @@ void add_pictures(Game& game) {
     game.add_file("sheet.png", png_file(64, 32));
     game.add_file("photo.jpg", "\xFF\xD8\xFF");
     game.add_file("plain.ase", ase::file(4, 4, {{}}));
-    game.add_file("hero.ASEPRITE", ase::file(8, 4, {{ase::tag("run", 1, 2), ase::slice("hit", {{0, 4, 0, 4, 2}})}, {}, {}}));
+    game.add_file("hero.ASEPRITE",
+                  ase::file(8, 4, {{ase::tag("run", 1, 2), ase::slice("hit", {{0, 4, 0, 4, 2}})}, {}, {}}));
 }
 
 std::string known(Game& game, std::string_view name) {
@@ -121,7 +122,8 @@ TEST(Images, ArePutWhereTheirOriginSays) {
     };
     for (const auto& [options, fields] : cases) {
         Game game;
-        EXPECT_EQ(game.run("NEWIMAGE 32, 16, 0, \"a\"\nDIM grid(2, 3) AS INTEGER\ngrid(0, 1) = 5 : grid(1, 0) = -3 : grid(1, 2) = 1\n"
+        EXPECT_EQ(game.run("NEWIMAGE 32, 16, 0, \"a\"\nDIM grid(2, 3) AS INTEGER\ngrid(0, 1) = 5 : grid(1, 0) = -3 : "
+                           "grid(1, 2) = 1\n"
                            "PUTIMAGE (100, 100), \"a\"" +
                            std::string(options)),
                   "");

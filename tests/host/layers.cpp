@@ -28,7 +28,7 @@ TEST(Layers, SendWhatWasWrittenAndBecomeTheCurrentOneUnlessOnlyShownOrHidden) {
         {"SET LAYER 2 AFFINE ZOOM(2)", R"({"cmd":"SetLayerPlane","layer":2,"mode":1,"zoom":2.0})", 2},
         {"SET LAYER 2 AFFINE ZOOM(2) FLAT", R"({"cmd":"SetLayerPlane","layer":2,"mode":0})", 2},
         {"SET LAYER 2 SHADER \"Glow\", @amount = 2",
-         R"({"cmd":"SetLayerShader","id":2,"shader":"Glow","params":{"AMOUNT":2.0}})", 2},
+         R"({"cmd":"SetLayerShader","id":2,"shader":"Glow","params":{"AMOUNT":2.0},"image_params":{}})", 2},
         {"SET LAYER 2 : RESET LAYERS", R"({"cmd":"ResetLayers"})", 0},
         {"FREE LAYER 2.9", R"({"cmd":"FreeLayer","id":2})", 0},
     };
@@ -37,7 +37,7 @@ TEST(Layers, SendWhatWasWrittenAndBecomeTheCurrentOneUnlessOnlyShownOrHidden) {
         ASSERT_TRUE(game.program.graphics->create_shader({.name = "Glow", .param_slots = {{"AMOUNT", 0}}}));
         game.sent();
         EXPECT_EQ(game.run(code), "");
-        EXPECT_EQ(game.sent(), sent);
+        EXPECT_EQ(game.sent_briefly(), sent);
         EXPECT_EQ(game.context->current_layer, current) << code;
     }
 }

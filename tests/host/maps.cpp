@@ -3,13 +3,11 @@
 
 #include "game.h"
 #include "tests/media/pictures.h"
-#include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/media/map_file.h"
 
 namespace vorex {
 namespace {
 
-using testing::HasSubstr;
 using testing::StartsWith;
 
 /// Tiles of 16 by 16 pixels: the first is full, the second a ramp that rises to the right.
@@ -69,9 +67,10 @@ TEST(MapFiles, TakeWhatIsOfTheWrongKindAsMissing) {
         if (!map)
             EXPECT_THAT(map.error(), StartsWith(read));
         else
-            EXPECT_EQ(fmt::format("{}x{} of {}x{} '{}': {}{}", map->width, map->height, map->tile_width, map->tile_height,
-                                  map->tileset, fmt::join(map->shown_tiles(), " "), map->text(0, 0).value_or("")),
-                      read);
+            EXPECT_EQ(
+                fmt::format("{}x{} of {}x{} '{}': {}{}", map->width, map->height, map->tile_width, map->tile_height,
+                            map->tileset, fmt::join(map->shown_tiles(), " "), map->text(0, 0).value_or("")),
+                read);
     }
 }
 
@@ -80,13 +79,14 @@ TEST(Maps, OfAFileAreSentWithTheirTilesetButNotFromTheServer) {
         Game game(side);
         add_level(game);
         EXPECT_EQ(game.run(R"(CREATE MAP("maps/level.map.json") AS LAYER 2 SPEED 4, WRAPX OFF)"), "");
-        const std::string sent = game.sent();
+        const std::string sent = game.sent_briefly();
         EXPECT_EQ(sent.starts_with(R"({"cmd":"LoadSpriteSheet","name":"tiles/set.png")"), side == Game::alone);
-        EXPECT_THAT(sent, testing::EndsWith(
-                              R"({"cmd":"CreateLayer","id":2,"width":640,"height":480}
+        EXPECT_THAT(sent,
+                    testing::EndsWith(
+                        R"({"cmd":"CreateLayer","id":2,"width":640,"height":480}
 {"cmd":"CreateTilemap","layer_id":2,"width":3,"height":2,"tile_width":16,"tile_height":16,"tileset":"tiles/set.png",)"
-                              R"("tiles":[0,2,0,1,1,1],"animations":[{"base_tile":1,"frames":[1,2],"frame_time_ms":200}],)"
-                              R"("speed_fps":4.0,"wrap_x":true,"wrap_y":false}
+                        R"("tiles":[0,2,0,1,1,1],"animations":[{"base_tile":1,"frames":[1,2],"frame_time_ms":200}],)"
+                        R"("speed_fps":4.0,"wrap_x":true,"wrap_y":false}
 {"cmd":"SetLayer","id":2,"visible":false})"));
     }
 }
@@ -143,7 +143,9 @@ TEST(Maps, AnswerQuestions) {
     for (const auto& [question, answer] : cases) {
         Game game;
         add_level(game);
-        EXPECT_EQ(game.run("CREATE MAP(\"maps/level.map.json\") AS LAYER 0\nSET SCROLL 8, 0\nx = " + std::string(question)), "");
+        EXPECT_EQ(
+            game.run("CREATE MAP(\"maps/level.map.json\") AS LAYER 0\nSET SCROLL 8, 0\nx = " + std::string(question)),
+            "");
         EXPECT_EQ(game["X"], answer) << question;
     }
 }
@@ -200,9 +202,10 @@ TEST(Maps, AreUpdatedFromTheirArraysAndKeepHowTheyShow) {
     EXPECT_EQ(game.run("UPDATE MAP \"world\" LAYER 5 TO -2"), "");
     EXPECT_EQ(shown(game), "0: 2 4; 1: 9 3; 5: 9 3");
     EXPECT_EQ(game.run("UPDATE MAP \"world\" LAYER 0"), "");
-    EXPECT_THAT(game.sent(), testing::EndsWith(R"("speed_fps":5.0,"wrap_x":false,"wrap_y":true}
+    EXPECT_THAT(game.sent_briefly(), testing::EndsWith(R"("speed_fps":5.0,"wrap_x":false,"wrap_y":true}
 {"cmd":"SetLayer","id":0,"alpha":0.5})"));
-    EXPECT_THAT(game.run("UPDATE MAP \"world\" LAYER 3"), StartsWith("UPDATE MAP: tile-layer index 3 on \"world\" isn't"));
+    EXPECT_THAT(game.run("UPDATE MAP \"world\" LAYER 3"),
+                StartsWith("UPDATE MAP: tile-layer index 3 on \"world\" isn't"));
 }
 
 TEST(Tilemaps, FillArraysFromTheirBaseMap) {
@@ -232,13 +235,15 @@ TEST(Tilemaps, ThatAreRefusedChangeNothing) {
         {base + "TILES 1 INTO b", "TILEMAP \"t\": TILES clause needs AS \"name\""},
         {base + "META \"m\" INTO a$\nMETA \"M\" INTO b$", "TILEMAP: duplicate META name \"M\""},
         {base + "TILES 0 AS \"b\" INTO b", "duplicate tile-layer index 0"},
-        {base + "TILES 3 AS \"b\" INTO b", "TILES index 3 skips a slot — 2 tile layers exist via BASEMAP, the next allowed index is 2"},
+        {base + "TILES 3 AS \"b\" INTO b",
+         "TILES index 3 skips a slot — 2 tile layers exist via BASEMAP, the next allowed index is 2"},
         {base + "TILES 1 AS \"b\" FROM nothing", "TILES FROM NOTHING: array must be globally scoped"},
         {base + "TILES 1 AS \"b\" INTO cube(0)", "TILES INTO target shape ([2, 3]) doesn't match TILEMAP SIZE (3, 2)"},
         {base + "META \"m\" FROM 1 + 1", "META FROM <expression>: expected an array, got FLOAT"},
         {base + "META \"m\" FROM cube", "META array 'CUBE' must be a 2D array shaped 3x2"},
         {base + "SIZE 16000, 1000", "a map of 16000x1000 tiles in 2 layer(s) is too large"},
-        {"BASEMAP \"bare.json\"\nTILES 0 INTO kept", "BASEMAP \"bare.json\" names a tile-set image that could not be loaded"},
+        {"BASEMAP \"bare.json\"\nTILES 0 INTO kept",
+         "BASEMAP \"bare.json\" names a tile-set image that could not be loaded"},
         {plain + "TILES 0 INTO kept", "TILEMAP \"t\": INTO requires BASEMAP"},
         {plain + "TILES 1 FROM cube", "TILES indexes start at 1"},
         {plain + "TILES 0 FROM cube", "'CUBE' is a 3D array"},
@@ -279,18 +284,16 @@ TEST(Boundaries, AreTracedFromAMapsTilesetOnTheServer) {
              R"(CREATE MAP("maps/level.map.json") AS LAYER 0)",
              "TILEMAP \"t\"\nBASEMAP \"maps/level.map.json\"\nEND TILEMAP\nCREATE MAP \"t\" AS LAYER 0",
              "LOADIMG \"maps/tiles/set.png\", \"set\"\n"
-             "TILEMAP \"t\"\nBASEMAP \"maps/level.map.json\"\nTILESET \"set\"\nEND TILEMAP\nCREATE MAP \"t\" AS LAYER 0",
+             "TILEMAP \"t\"\nBASEMAP \"maps/level.map.json\"\nTILESET \"set\"\nEND TILEMAP\nCREATE MAP \"t\" AS LAYER "
+             "0",
          }) {
         Game game(Game::on_server);
         add_level(game);
-        EXPECT_EQ(game.run(map + std::string(R"(
+        ASSERT_EQ(game.run(map + std::string(R"(
             BOUNDARY ADD "ground" FROM LAYER 0 SOLID
             NEWIMAGE 4, 4, 0, "dot"
-            BEHAVIOR "fall"
-              BVELOCITY 0, 5
-            END BEHAVIOR
-            SET SPRITE 1, 2, -20, "dot" SOLID BEHAVIOR "fall"
-            SET SPRITE 2, 20, -20, "dot" SOLID BEHAVIOR "fall")")),
+            SET SPRITE 1, 2, -20, "dot" SOLID VELOCITY(0, 5)
+            SET SPRITE 2, 20, -20, "dot" SOLID VELOCITY(0, 5))")),
                   "");
         SpriteWorld& world = *game.program.world;
         for (int i = 0; i < 20; ++i) world.step();
@@ -301,8 +304,12 @@ TEST(Boundaries, AreTracedFromAMapsTilesetOnTheServer) {
 
 TEST(Boundaries, AreTracedFromADrawnLayerOnlyWhereThereIsAScreen) {
     Game game;
-    game.screen->answers.push_back(GfxEvent::PixelsReady{.width = 8, .height = 8, .pixels = std::vector<std::uint8_t>(256, 255)});
-    EXPECT_EQ(game.run("BOUNDARY ADD \"g\" FROM LAYER 0 SOLID\nSET SPRITE 1, 0, -32, \"\"\nx = SPRITETOUCHING$(1, \"BOTTOM\")"), "");
+    game.screen->answers.push_back(
+        GfxEvent::PixelsReady{.width = 8, .height = 8, .pixels = std::vector<std::uint8_t>(256, 255)});
+    EXPECT_EQ(
+        game.run(
+            "BOUNDARY ADD \"g\" FROM LAYER 0 SOLID\nSET SPRITE 1, 0, -32, \"\"\nx = SPRITETOUCHING$(1, \"BOTTOM\")"),
+        "");
     EXPECT_EQ(game["X"], "g");
 
     const std::string vast = "DIM t(100, 100) AS INTEGER\nCREATE MAP FROM t TILESET \"x\" TILESIZE 9000 AS LAYER 1\n";
@@ -311,7 +318,8 @@ TEST(Boundaries, AreTracedFromADrawnLayerOnlyWhereThereIsAScreen) {
         {"BOUNDARY ADD \"g\" FROM LAYER -1", "layer -1 is out of range"},
         {"BOUNDARY ADD \"g\" FROM LAYER 1 CELL 0.5", "CELL 0 is too small"},
         {vast + "BOUNDARY ADD \"g\" FROM LAYER 1", "the map on layer 1 is too large to trace"},
-        {"DIM t(1, 1) AS INTEGER\nCREATE MAP FROM t TILESET \"x\" TILESIZE 8 AS LAYER 1\nBOUNDARY ADD \"g\" FROM LAYER 1",
+        {"DIM t(1, 1) AS INTEGER\nCREATE MAP FROM t TILESET \"x\" TILESIZE 8 AS LAYER 1\nBOUNDARY ADD \"g\" FROM LAYER "
+         "1",
          "could not read the tileset \"X\" of the map on layer 1: it is not an image file"},
     };
     for (const auto& [code, report] : refused)
@@ -320,7 +328,8 @@ TEST(Boundaries, AreTracedFromADrawnLayerOnlyWhereThereIsAScreen) {
 
 TEST(Point, ReadsTheImageThatAMemoryBufferStartsFrom) {
     Game game;
-    game.screen->answers.push_back(GfxEvent::PixelsReady{.width = 2, .height = 1, .pixels = {254, 255, 255, 255, 9, 9, 9, 0}});
+    game.screen->answers.push_back(
+        GfxEvent::PixelsReady{.width = 2, .height = 1, .pixels = {254, 255, 255, 255, 9, 9, 9, 0}});
     EXPECT_THAT(game.run(R"(
         NEWIMAGE 2, 1, 0, "SOURCE"
         BEGIN MEMORYBUFFER "out" FROM "source"

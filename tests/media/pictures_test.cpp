@@ -62,18 +62,18 @@ TEST(Pictures, ThatClaimAHugeSizeAreRefused) {
 }
 
 TEST(Aseprite, FlattensItsLayers) {
-    const std::string stack = file(3, 1,
-                                   {{layer("Body"), layer("Gear", {.visible = false, .kind = 1}),
-                                     layer("Hat", {.depth = 1}), layer("Turret"), cel(0, 0, 2, red + red),
-                                     cel(2, 0, 1, green), cel(3, 1, 3, blue + zeros(4) + blue)}});
+    const std::string stack =
+        file(3, 1,
+             {{layer("Body"), layer("Gear", {.visible = false, .kind = 1}), layer("Hat", {.depth = 1}), layer("Turret"),
+               cel(0, 0, 2, red + red), cel(2, 0, 1, green), cel(3, 1, 3, blue + zeros(4) + blue)}});
     const std::string palette = chunk(0x2019, long_word(2) + long_word(0) + long_word(1) + zeros(8) + word(1) + red +
                                                   text("named") + word(0) + green);
     const std::string tiles = packed(zeros(8) + red + green);
     const std::string tileset = chunk(0x2023, long_word(0) + long_word(2) + long_word(2) + word(2) + word(1) +
                                                   zeros(16) + text("") + long_word(std::ssize(tiles)) + tiles);
-    const std::string flipped_tile =
-        any_cel(0, 0, 3,
-                word(1) + word(1) + word(32) + long_word(0xFF) + long_word(0x100) + zeros(18) + packed(long_word(0x101)));
+    const std::string flipped_tile = any_cel(
+        0, 0, 3,
+        word(1) + word(1) + word(32) + long_word(0xFF) + long_word(0x100) + zeros(18) + packed(long_word(0x101)));
     const struct {
         std::string file;
         AsepriteChoice choice;
@@ -87,7 +87,9 @@ TEST(Aseprite, FlattensItsLayers) {
          "LAYERS: layer index 4 is out of range — this file has 4 layer(s), valid indices 0..3. Available layers: "
          "Body, Gear, Hat, Turret"},
         {stack, {.tag = "run"}, "animation tag 'run' not found — this file has no animation tags"},
-        {file(1, 1, {{layer("a"), layer("b", {.opacity = 51}), cel(0, 0, 1, red), cel(1, 0, 1, blue)}}), {}, "cc0033ff"},
+        {file(1, 1, {{layer("a"), layer("b", {.opacity = 51}), cel(0, 0, 1, red), cel(1, 0, 1, blue)}}),
+         {},
+         "cc0033ff"},
         {file(1, 1, {{layer("a"), layer("b", {.blend = 16}), cel(0, 0, 1, red), cel(1, 0, 1, blue)}}), {}, "ff00ffff"},
         {file(1, 1, {{layer("a"), layer("b"), cel(0, 0, 1, red, 1), cel(1, 0, 1, blue)}}), {}, "ff0000ff"},
         // The second frame's cel is linked to the first's; both begin left of the frame.
@@ -115,8 +117,8 @@ TEST(Aseprite, KeepsDurationsAndSlicesOfATagsFrames) {
 
 TEST(Aseprite, SurvivesDamageAnywhere) {
     const std::string whole = file(2, 1,
-                                   {{layer("a"), layer("b", {.depth = 1}), tag("t", 0, 1), slice("s", {{0, 0, 0, 1, 1}}),
-                                     cel(0, 0, 2, red + green)},
+                                   {{layer("a"), layer("b", {.depth = 1}), tag("t", 0, 1),
+                                     slice("s", {{0, 0, 0, 1, 1}}), cel(0, 0, 2, red + green)},
                                     {any_cel(0, 0, 1, word(0))}});
     for (std::size_t i = 0; i < whole.size(); ++i) {
         EXPECT_FALSE(aseprite_sheet(whole.substr(0, i), {})) << i;

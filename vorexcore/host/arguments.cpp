@@ -97,7 +97,7 @@ bool require_sprite(SpriteId sprite, std::string_view statement, ExecContext& co
 }
 
 bool require_image(std::string_view image, std::string_view statement, ExecContext& context) {
-    if (image.empty() || on_game_server(context.program) || context.program.world->image(image)) return true;
+    if (image.empty() || on_game_server(context.program) || context.program.world->image_size(image)) return true;
     context.report(statement, Report::image_missing, {image});
     return false;
 }

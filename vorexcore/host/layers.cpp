@@ -19,9 +19,11 @@ std::optional<std::uint8_t> layer_number(Call& call, Name name) {
     return expect_layer_number(call.value(name).value_or(0), call.statement.name, call.context);
 }
 
-/// Sprites are the world's, so a player who scrolls is told other places for them than the rest.
-void set_view_offset(Program& program, std::uint8_t layer, float x, float y) {
-    if (side_of(program) == Side::PLAYER) program.net->set_player_scroll(program.slot, layer, x, y);
+/// Sends a command about a layer to the program's own screen. The host of a multiplayer game has none: its commands go
+/// to the players in the room, and are kept for those who come later.
+bool send_layer_command(Call& call, GfxCommand command) {
+    if (side_of(call.program) == Side::HOST) call.program.net->send_layer_command(layer_room(call.context), command);
+    return send_graphics(call, std::move(command));
 }
 
 void create_layer(Call& call) {
@@ -163,9 +165,8 @@ std::string layer_room(const ExecContext& context) {
     return room && !room->empty() ? *room : std::string(RoomScenes::everywhere);
 }
 
-bool send_layer_command(Call& call, GfxCommand command) {
-    if (side_of(call.program) == Side::HOST) call.program.net->send_layer_command(layer_room(call.context), command);
-    return send_graphics(call, std::move(command));
+void set_view_offset(const Program& program, std::uint8_t layer, float x, float y) {
+    if (side_of(program) == Side::PLAYER) program.net->set_player_scroll(program.slot, layer, x, y);
 }
 
 const std::span<const Statement> layer_statements = rows;

@@ -9,8 +9,7 @@ namespace vorex {
 /// The room that statements about layers mean: that of the open WITH ROOM block, else "_global" for all.
 std::string layer_room(const ExecContext& context);
 
-/// Sends a command about a layer to the program's own screen. The host of a multiplayer game has none: its commands go
-/// to the players in the room, and are kept for those who come later.
-bool send_layer_command(Call& call, GfxCommand command);
+/// Sprites are the world's, so a player whose program scrolls a layer is told other places for them than the rest.
+void set_view_offset(const Program& program, std::uint8_t layer, float x, float y);
 
 }  // namespace vorex

@@ -4,6 +4,7 @@
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/host/layers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 
@@ -67,7 +68,10 @@ void stop_callbacks(Program& program, const Scene& scene) {
 
 void free_graphics(const Program& program, const Scene& scene) {
     for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
-    for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
+    for (const std::uint8_t layer : scene.layers) {
+        tell(program, C::DestroyLayer{layer});
+        set_view_offset(program, layer, 0, 0);
+    }
     for (const std::string& image : scene.images) {
         tell(program, C::FreeTexture{image});
         program.graphics->forget_image(image);
