@@ -140,6 +140,9 @@ public:
     std::shared_ptr<ExecContext> context;
     ProgramError last_error;
 
+protected:
+    std::string reports;
+
 private:
     void equip() {
         program.system = std::shared_ptr<SystemChannel>(std::shared_ptr<void>(), this);
@@ -158,7 +161,6 @@ private:
     }
     void send_end(std::uint32_t) override {}
 
-    std::string reports;
     std::filesystem::path made_folder;
 };
 

@@ -35,7 +35,7 @@ TEST_F(World, NobodyChangesAnothersSprites) {
         EXPECT_EQ(world.add_behavior(other, 5, "go", {})->why, BehaviorRefusal::NOT_YOURS);
         world.pattern_define(other, "p", {}, {}, false);
         EXPECT_FALSE(world.set_pattern(other, 5, "p", {}));
-        EXPECT_EQ(world.load_rig(other, 5, {})->why, RigRefusal::NOT_YOURS);
+        EXPECT_EQ(std::get<RigRefusal>(world.load_rig(other, {.tree = Rig::Tree{5, {}}})).why, RigRefusal::NOT_YOURS);
     }
     steps(2);
     EXPECT_EQ(place(5), std::pair(0., 0.));
@@ -259,14 +259,14 @@ TEST_F(World, ARigComesBackOntoAnotherSprite) {
     ASSERT_EQ(file.root->children.size(), 2u);
     EXPECT_EQ(file.root->children[0].tag, "leg");
 
-    const auto no_definitions = world.load_rig(4, 50, *file.root);
-    ASSERT_TRUE(no_definitions);
+    Rig rig{.behaviors = file.behaviors, .tree = Rig::Tree{50, *file.root}};
+    EXPECT_EQ(std::get<RigRefusal>(world.load_rig(4, rig)).why, RigRefusal::UNKNOWN_PATTERN);
     EXPECT_FALSE(world.is_enabled(50));
-    ASSERT_FALSE(world.load_behaviors(4, file.behaviors));
+    EXPECT_THAT(world.behavior_names(4), IsEmpty());
     Reader reader;
     for (const auto& [name, pattern] : file.patterns)
-        world.pattern_define(4, name, {}, run_steps(pattern.steps, reader), pattern.is_loop);
-    ASSERT_FALSE(world.load_rig(4, 50, *file.root));
+        rig.patterns.push_back({name, run_steps(pattern.steps, reader), pattern.is_loop});
+    EXPECT_THAT(std::get<std::vector<SpriteId>>(world.load_rig(4, rig)), testing::SizeIs(3));
     EXPECT_EQ(place(50), std::pair(0., 0.));
     EXPECT_EQ(world.sprite_pattern(50), "march");
     const auto arms = world.sprites_with_tag("arm");

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/cases.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
@@ -44,35 +45,6 @@ void build_if(Pair pair, Stmt& made, Builder& b) {
 
 // ---- SELECT CASE ----
 
-struct CaseItem {
-    enum Form : std::uint8_t { value, range, comparison };
-    Form form;
-    Op op = Op::Eq;
-    std::vector<Expr> ends;
-
-    bool matches(const GameValue& subject, Context& c) const {
-        const GameValue first = ends[0].eval(c);
-        const bool texts = subject.is_text() && first.is_text();
-        if (form == range) {
-            const GameValue last = ends[1].eval(c);
-            if (texts && last.is_text()) return first.text() <= subject.text() && subject.text() <= last.text();
-            return to_f64(first) <= to_f64(subject) && to_f64(subject) <= to_f64(last);
-        }
-        if (op == Op::Eq) return same(subject, first);
-        if (op == Op::Ne) return !same(subject, first);
-        if (texts) return truthy(operate_slowly(op, subject, first, c));
-        return truthy(operate_slowly(op, to_f64(subject), to_f64(first), c));
-    }
-
-private:
-    /// Unlike the = operator, CASE never takes a text for a number.
-    static bool same(const GameValue& a, const GameValue& b) {
-        if (a.is_text() && b.is_text()) return a.text() == b.text();
-        if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
-        return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
-    }
-};
-
 struct Cases : StmtDetail {
     std::vector<std::vector<CaseItem>> clauses;
 };
@@ -90,22 +62,8 @@ void build_select_case(Pair pair, Stmt& made, Builder& b) {
     auto cases = std::make_shared<Cases>();
     for (Pair child : pair.children()) {
         if (child.rule() == classic::expression) made.args.push_back(b.expression(child));
-        if (child.rule() == classic::case_clause) {
-            auto& items = cases->clauses.emplace_back();
-            for (Pair item : child.find(classic::case_expr_list).children()) {
-                const Pair form = item.child();
-                if (form.rule() == classic::expression) {
-                    items.emplace_back(CaseItem::value).ends.push_back(b.expression(form));
-                    continue;
-                }
-                CaseItem& made_item = items.emplace_back(CaseItem::range);
-                made_item.ends = b.expressions(form);
-                if (const Pair op = form.find(classic::compare_op)) {
-                    made_item.form = CaseItem::comparison;
-                    made_item.op = Builder::comparison(op);
-                }
-            }
-        }
+        if (child.rule() == classic::case_clause)
+            cases->clauses.push_back(case_items(child.find(classic::case_expr_list), b));
         if (child.rule() == classic::case_clause || child.rule() == classic::case_else_clause)
             made.blocks.push_back(b.block(child.find(classic::block)));
     }

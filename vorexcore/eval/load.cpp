@@ -2,6 +2,7 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/multiplayer.h"
+#include "vorexcore/eval/patterns.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/trace.h"
@@ -50,11 +51,13 @@ std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::st
                                           std::span<const SourceLine> origins) {
     program.call_function = call_with_values;
     program.store_place = store;
+    program.load_steps = load_steps;
     if (!program.types) program.types = std::make_shared<TypeTable>();
     if (program.signals & Program::TRACED) describe_statements(program);
     Builder builder(program, text, origins);
     auto code = std::make_shared<const Code>(Code{builder.main(parsed)});
-    program.at_end([code] {});  // running calls and threads hold pointers into the tree
+    program.main_names.slot(program.intern("THISSPRITE"));  // where a pattern's step keeps it for all that it calls
+    program.at_end([code] {});                              // running calls and threads hold pointers into the tree
     return code;
 }
 

@@ -24,6 +24,8 @@ extern const std::span<const StatementRule> declaration_statements;
 extern const std::span<const StatementRule> procedure_statements;
 extern const std::span<const StatementRule> event_statements;
 extern const std::span<const StatementRule> multiplayer_rules;
+extern const std::span<const StatementRule> behavior_statements;
+extern const std::span<const StatementRule> pattern_statements;
 extern const std::span<const StatementRule> file_statements;
 extern const std::span<const StatementRule> database_statements;
 extern const std::span<const StatementRule> console_statements;

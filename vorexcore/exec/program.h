@@ -40,7 +40,9 @@ class VideoBus;
 struct CallWith;
 struct EventCall;
 struct Expr;
+struct PatternRunStep;
 struct PurchaseItem;
+struct SavedPattern;
 
 /// A function that a script language has registered, so that handlers and timers find it by name.
 class HostFunction {
@@ -77,6 +79,9 @@ public:
 
     /// Stores into a variable of the classic language, or into an element of one; set by its evaluator.
     void (*store_place)(const Expr& place, GameValue value, ExecContext&) = nullptr;
+
+    /// The steps of a pattern from a file, whose expressions are of the classic language; set by its evaluator.
+    std::vector<PatternRunStep> (*load_steps)(const SavedPattern&, ExecContext&) = nullptr;
 
     /// Takes an EVENT for others of a multiplayer game; set by its network state.
     std::function<void(ExecContext&, EventCall)> route_event;

@@ -12,6 +12,7 @@ extern const std::span<const Statement> map_statements;
 extern const std::span<const Statement> layer_boundary_statements;
 extern const std::span<const Statement> multiplayer_statements;
 extern const std::span<const Statement> pacing_statements;
+extern const std::span<const Statement> rig_file_statements;
 extern const std::span<const Statement> text_statements;
 extern const std::span<const Statement> sprite_statements;
 extern const std::span<const Statement> boundary_statements;

@@ -15,9 +15,10 @@ namespace vorex {
 namespace {
 
 const std::span<const Statement>* const families[] = {
-    &image_statements,          &put_image_statements,   &layer_statements,   &tilemap_statements, &map_statements,
-    &layer_boundary_statements, &multiplayer_statements, &pacing_statements,  &text_statements,    &sprite_statements,
-    &boundary_statements,       &screen_statements,      &drawing_statements, &gamepad_statements, &unbuilt_statements};
+    &image_statements,    &put_image_statements,      &layer_statements,       &tilemap_statements,
+    &map_statements,      &layer_boundary_statements, &multiplayer_statements, &pacing_statements,
+    &rig_file_statements, &text_statements,           &sprite_statements,      &boundary_statements,
+    &screen_statements,   &drawing_statements,        &gamepad_statements,     &unbuilt_statements};
 
 Report refusal(Role role) {
     switch (role) {

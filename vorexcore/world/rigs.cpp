@@ -79,32 +79,42 @@ struct RigWriter {
 struct RigReader {
     SpriteWorld::World& world;
     ProgramSlot program;
+    std::vector<SpriteId> sprites = {};
 
     static std::size_t count(const RigNode& node) {
         std::size_t sprites = 1;
         for (const RigNode& child : node.children) sprites += count(child);
         return sprites;
     }
-    std::optional<RigRefusal> refusal(const RigNode& node, const Sprite* sprite) const {
-        bool animated = false;
+    std::optional<RigRefusal> refusal(const RigNode& root, SpriteId onto) const {
+        if (!world.may_change(program, onto)) return RigRefusal{RigRefusal::NOT_YOURS, {}, {}};
+        const Sprite* sprite = world.find(onto);
+        const bool takes_own_number = !sprite && world.own_numbers.covers(onto) && !world.reserved.contains(onto);
+        if (SpriteWorld::first_particle - world.own_numbers.count() < count(root) - 1 + takes_own_number)
+            return RigRefusal{RigRefusal::NO_NUMBERS, {}, {}};
+        return node_refusal(root, sprite);
+    }
+    std::optional<RigRefusal> node_refusal(const RigNode& node, const Sprite* sprite) const {
+        const std::string* animated = nullptr;
         for (const std::string& name : node.behaviors) {
             const BehaviorPointer behavior = world.behavior(program, upper_case(name));
             if (auto refusal = world.refusal(sprite, behavior.get(), {}))
                 return RigRefusal{RigRefusal::BEHAVIOR, name, refusal};
-            const bool animates = behavior->animates();
-            if (animates && animated)
+            if (!behavior->animates()) continue;
+            if (animated)
                 return RigRefusal{RigRefusal::BEHAVIOR, name,
-                                  BehaviorRefusal{.why = BehaviorRefusal::ALREADY_ANIMATED}};
-            animated = animated || animates;
+                                  BehaviorRefusal{BehaviorRefusal::ALREADY_ANIMATED, *animated}};
+            animated = &name;
         }
         if (node.pattern && !world.pattern(program, upper_case(*node.pattern)))
             return RigRefusal{RigRefusal::UNKNOWN_PATTERN, *node.pattern, {}};
         for (const RigNode& child : node.children)
-            if (auto below = refusal(child, nullptr)) return below;
+            if (auto below = node_refusal(child, nullptr)) return below;
         return {};
     }
 
     void put_on(Sprite& sprite, const RigNode& node) {
+        sprites.push_back(sprite.id);
         SpriteState& state = sprite.state;
         state.image = node.image;
         state.frame = node.frame;
@@ -133,7 +143,6 @@ struct RigReader {
 
         for (const RigNode& below : node.children) {
             Sprite& child = world.create(program, *world.own_numbers.next());
-            child.appears = true;
             child.state.synced = state.synced;
             child.state.room = state.room;
             child.state.x = below.offset[0];
@@ -159,37 +168,37 @@ std::variant<RigFile, std::string> SpriteWorld::save_rig(SpriteId id) const {
     return std::move(writer.file);
 }
 
-std::optional<RigRefusal> SpriteWorld::load_rig(ProgramSlot program, SpriteId id, const RigNode& root) {
-    const std::scoped_lock held(lock);
-    if (!world->may_change(program, id)) return RigRefusal{RigRefusal::NOT_YOURS, {}, {}};
-    Sprite* sprite = world->find(id);
-    RigReader reader{*world, program};
-    if (auto refusal = reader.refusal(root, sprite)) return refusal;
-    const bool takes_own_number = !sprite && world->own_numbers.covers(id) && !world->reserved.contains(id);
-    if (first_particle - world->own_numbers.count() < RigReader::count(root) - 1 + takes_own_number)
-        return RigRefusal{RigRefusal::NO_NUMBERS, {}, {}};
-    if (!sprite) {
-        sprite = &world->create(program, id);
-        sprite->appears = true;
+std::variant<std::vector<SpriteId>, RigRefusal> SpriteWorld::load_rig(ProgramSlot program, Rig rig) {
+    decltype(ProgramData::behaviors) behaviors;
+    for (auto& [name, saved] : rig.behaviors) {
+        const auto behavior = std::make_shared<const BehaviorDefinition>(upper_case(name), std::move(saved.commands),
+                                                                         std::move(saved.param_defaults));
+        if (auto refusal = behavior->fault()) return RigRefusal{RigRefusal::BEHAVIOR, name, refusal};
+        behaviors[behavior->name] = behavior;
     }
-    reader.put_on(*sprite, root);
-    return {};
-}
+    decltype(ProgramData::patterns) patterns;
+    for (SpritePattern& read : rig.patterns) {
+        const auto pattern = std::make_shared<const SpritePattern>(std::move(read));
+        patterns[upper_case(pattern->name)] = pattern;
+    }
 
-std::optional<RigRefusal> SpriteWorld::load_behaviors(ProgramSlot program,
-                                                      const std::map<std::string, SavedBehavior>& behaviors) {
-    std::vector<BehaviorPointer> read;
-    for (const auto& [name, saved] : behaviors) {
-        BehaviorDefinition behavior{upper_case(name), saved.commands, saved.param_defaults};
-        if (auto refusal = behavior.fault()) return RigRefusal{RigRefusal::BEHAVIOR, name, refusal};
-        read.push_back(std::make_shared<const BehaviorDefinition>(std::move(behavior)));
-    }
     const std::scoped_lock held(lock);
-    for (BehaviorPointer& behavior : read) {
-        std::string key = behavior->name;
-        world->data(program).behaviors.insert_or_assign(std::move(key), std::move(behavior));
+    ProgramData& data = world->data(program);
+    behaviors.insert(data.behaviors.begin(), data.behaviors.end());
+    patterns.insert(data.patterns.begin(), data.patterns.end());
+    const auto exchange_definitions = [&] { data.behaviors.swap(behaviors), data.patterns.swap(patterns); };
+    exchange_definitions();
+    if (!rig.tree) return std::vector<SpriteId>();
+
+    const auto& [id, root] = *rig.tree;
+    RigReader reader{*world, program};
+    if (auto refusal = reader.refusal(root, id)) {
+        exchange_definitions();
+        return *std::move(refusal);
     }
-    return {};
+    Sprite* sprite = world->find(id);
+    reader.put_on(sprite ? *sprite : world->create(program, id), root);
+    return std::move(reader.sprites);
 }
 
 }  // namespace vorex

@@ -1,11 +1,21 @@
-// Why sprites or definitions from a file were refused. Then nothing of the file counts.
+// Sprites and definitions from a file, and why they were refused. Then nothing of the file counts.
 #pragma once
 #include <optional>
 #include <string>
 
-#include "vorexcore/world/behaviors.h"
+#include "vorexcore/world/patterns.h"
 
 namespace vorex {
+
+struct Rig {
+    std::map<std::string, SavedBehavior> behaviors = {};
+    std::vector<SpritePattern> patterns = {};
+    struct Tree {
+        SpriteId onto;  // gets the root's look and keeps its place
+        RigNode root;
+    };
+    std::optional<Tree> tree = {};
+};
 
 struct RigRefusal {
     enum Why : std::uint8_t {

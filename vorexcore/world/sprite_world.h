@@ -246,11 +246,8 @@ public:
 
     /// A sprite with all that hangs on it and the definitions that they use, or why they can't be written.
     std::variant<RigFile, std::string> save_rig(SpriteId sprite) const;
-    /// Puts the root on that sprite, which keeps its place, and makes sprites for the rest. All or nothing.
-    std::optional<RigRefusal> load_rig(ProgramSlot program, SpriteId sprite, const RigNode& root);
-    /// Defines all of them or none.
-    std::optional<RigRefusal> load_behaviors(ProgramSlot program,
-                                             const std::map<std::string, SavedBehavior>& behaviors);
+    /// Defines its behaviours and patterns and makes its sprites, all or nothing. Answers the sprites, the root first.
+    std::variant<std::vector<SpriteId>, RigRefusal> load_rig(ProgramSlot program, Rig rig);
 
     // ---- scenes ----
 

@@ -1,0 +1,46 @@
+#include "vorexcore/eval/cases.h"
+
+#include "vorexcore/eval/operators.h"
+
+namespace vorex {
+
+/// Unlike the = operator, CASE never takes a text for a number.
+static bool same(const GameValue& a, const GameValue& b) {
+    if (a.is_text() && b.is_text()) return a.text() == b.text();
+    if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
+    return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
+}
+
+bool CaseItem::matches(const GameValue& subject, ExecContext& c) const {
+    const GameValue first = ends[0].eval(c);
+    const bool texts = subject.is_text() && first.is_text();
+    if (form == range) {
+        const GameValue last = ends[1].eval(c);
+        if (texts && last.is_text()) return first.text() <= subject.text() && subject.text() <= last.text();
+        return to_f64(first) <= to_f64(subject) && to_f64(subject) <= to_f64(last);
+    }
+    if (op == Op::Eq) return same(subject, first);
+    if (op == Op::Ne) return !same(subject, first);
+    if (texts) return truthy(operate_slowly(op, subject, first, c));
+    return truthy(operate_slowly(op, to_f64(subject), to_f64(first), c));
+}
+
+std::vector<CaseItem> case_items(Pair list, Builder& b) {
+    std::vector<CaseItem> items;
+    for (Pair item : list.children()) {
+        const Pair form = item.child();
+        if (form.rule() == classic::expression) {
+            items.emplace_back(CaseItem::value).ends.push_back(b.expression(form));
+            continue;
+        }
+        CaseItem& made = items.emplace_back(CaseItem::range);
+        made.ends = b.expressions(form);
+        if (const Pair op = form.find(classic::compare_op)) {
+            made.form = CaseItem::comparison;
+            made.op = Builder::comparison(op);
+        }
+    }
+    return items;
+}
+
+}  // namespace vorex

@@ -1,0 +1,178 @@
+// PATTERN blocks, and patterns from files.
+#include "vorexcore/eval/patterns.h"
+
+#include "vorexcore/eval/choices.h"
+#include "vorexcore/eval/formula.h"
+#include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/world/sprite_world.h"
+
+namespace vorex {
+namespace {
+
+using Step = PatternRunStep;
+
+// ---- steps as they are written ----
+
+/// Literals of the right kind are constants; all else is worked out each time the step needs it.
+class StepBuilder {
+public:
+    StepBuilder(Builder& b, SourcePosition at) : b(b), at(at) {}
+
+    Step step(Pair pair) {
+        if (const Pair wait = pair.find(classic::pattern_waitfor_step)) {
+            std::vector<Expr> values = b.expressions(wait);
+            Step::WaitFor made{text(std::move(values[0])), {}};
+            if (values.size() > 1) made.timeout = number(std::move(values[1]));
+            return {std::move(made)};
+        }
+        if (const Pair given = pair.find(classic::pattern_command_step)) {
+            Step::Command made = command(given.child());
+            made.when = when(given);
+            return {std::move(made)};
+        }
+        const Pair behavior = pair.find(classic::pattern_behavior_step);
+        Step::Behavior made{text(inside(behavior)), {}, when(behavior)};
+        if (const Pair duration = behavior.find(classic::pattern_duration_clause))
+            made.duration = number(inside(duration));
+        return {std::move(made)};
+    }
+
+private:
+    Step::Command command(Pair pair) {
+        using Command = Step::Command;
+        switch (pair.rule()) {
+            case classic::pattern_show_cmd: return {Command::SHOW};
+            case classic::pattern_hide_cmd: return {Command::HIDE};
+            case classic::pattern_disable_cmd: return {Command::DISABLE};
+            case classic::pattern_solid_cmd: return {Command::SOLID};
+            case classic::pattern_ghost_cmd: return {Command::GHOST};
+            case classic::pattern_fade_cmd:
+                if (!pair.child()) return {Command::FADE};
+                return {.kind = Command::FADE, .speed = number(inside(pair))};
+            case classic::pattern_retag_cmd: return {Command::RETAG, text(inside(pair))};
+            case classic::pattern_gotopattern_cmd: return {Command::GOTO_PATTERN, text(inside(pair))};
+            default: return {Command::EVENT, text(inside(pair)), {}, bool(pair.find(classic::pattern_bevent_sync))};
+        }
+    }
+
+    Expr inside(Pair pair) { return b.expression(pair.child()); }
+    StepText text(Expr value) {
+        if (value.kind == ExprKind::String) return std::string(value.literal.text());
+        return deferred(std::move(value));
+    }
+    StepNumber number(Expr value) {
+        if (value.kind == ExprKind::Number) return value.literal.number();
+        return deferred(std::move(value));
+    }
+    std::optional<StepCondition> when(Pair step) {
+        const Pair clause = step.find(classic::pattern_when_clause);
+        if (!clause) return {};
+        Expr value = inside(clause);
+        if (value.kind == ExprKind::Number) return value.literal.number() != 0;
+        return deferred(std::move(value));
+    }
+    DeferredPointer deferred(Expr value) { return std::make_shared<Formula>(std::move(value), at, b.program); }
+
+    Builder& b;
+    SourcePosition at;
+};
+
+struct Line {
+    SourcePosition at;
+    Step step;
+};
+
+struct Definition : StmtDetail {
+    Expr name;
+    std::vector<Expr> includes;
+    Choices<Line> body;
+    bool loop = false;
+};
+
+void define_pattern(const Stmt& s, ExecContext& c) {
+    const auto& definition = static_cast<const Definition&>(*s.detail);
+    const std::string name = display(definition.name.eval(c));
+    const std::vector<std::string> includes = included_names(definition.includes, c);
+    std::vector<Step> steps;
+    auto take = [&](const Line& line) { steps.emplace_back(line.step).at = &line.at; };
+    definition.body.each(c, take);
+    c.position = &s.at;
+    if (c.stopped()) return;
+    if (const auto missing =
+            c.program.world->pattern_define(c.program.slot, name, includes, std::move(steps), definition.loop))
+        c.report(Report::pattern_include_unknown, {name, *missing});
+}
+
+void build_pattern(Pair pair, Stmt& made, Builder& b) {
+    auto definition = std::make_shared<Definition>();
+    definition->name = b.expression(pair.child());
+    definition->includes = b.expressions(pair.find(classic::includes_clause));
+    definition->loop = bool(pair.find(classic::pattern_loop_mod));
+    auto line = [&](Pair written) {
+        const SourcePosition at = b.position(written);
+        return Line{at, StepBuilder(b, at).step(written)};
+    };
+    definition->body = Choices<Line>(pair.find(classic::pattern_body), b, line);
+    made.detail = std::move(definition);
+    made.run = define_pattern;
+}
+
+constexpr StatementRule rules[] = {{classic::pattern_def, build_pattern}};
+
+// ---- steps from a file ----
+
+/// Faults in them are reported where the file was loaded.
+class FileReader final : public PatternReader {
+public:
+    explicit FileReader(ExecContext& c) : c(c), at(c.position ? *c.position : SourcePosition{}) {}
+
+    DeferredPointer defer(const saved::Expr& value) override { return std::make_shared<Formula>(value, at, c.program); }
+
+    const std::vector<PatternStep>* branch(const PatternStep& step) override {
+        if (const auto* choice = step.value.get_if<PatternStep::If>()) {
+            for (const PatternBranch& branch : choice->branches)
+                if (truthy(now(branch.condition))) return &branch.steps;
+            return choice->else_body ? &*choice->else_body : nullptr;
+        }
+        const auto& select = *step.value.get_if<PatternStep::Select>();
+        const GameValue subject = now(select.selector);
+        for (const PatternCase& one : select.cases)
+            for (const saved::CaseExpr& label : one.labels)
+                if (matches(label, subject)) return &one.steps;
+        return select.else_body ? &*select.else_body : nullptr;
+    }
+
+private:
+    GameValue now(const saved::Expr& value) { return Formula(value, at, c.program).value(c); }
+    Expr settled(const saved::Expr& value) {
+        Expr made{.literal = now(value)};
+        settle(made);
+        return made;
+    }
+
+    bool matches(const saved::CaseExpr& label, const GameValue& subject) {
+        using Case = saved::CaseExpr;
+        if (const auto* one = label.value.get_if<Case::Value>())
+            return CaseItem{CaseItem::value, Op::Eq, {settled(one->value)}}.matches(subject, c);
+        if (const auto* range = label.value.get_if<Case::Range>())
+            return CaseItem{CaseItem::range, Op::Eq, {settled(range->start), settled(range->end)}}.matches(subject, c);
+        const auto& is = *label.value.get_if<Case::Is>();
+        return is.op >= BinOp::Eq && is.op <= BinOp::Ge &&
+               CaseItem{CaseItem::comparison, static_cast<Op>(is.op), {settled(is.expr)}}.matches(subject, c);
+    }
+
+    ExecContext& c;
+    const SourcePosition at;
+};
+
+}  // namespace
+
+const std::span<const StatementRule> pattern_statements = rules;
+
+std::vector<PatternRunStep> load_steps(const SavedPattern& pattern, ExecContext& context) {
+    FileReader reader(context);
+    return run_steps(pattern.steps, reader);
+}
+
+}  // namespace vorex
