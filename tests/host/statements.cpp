@@ -12,6 +12,7 @@ std::string shown(const Operand& operand, ExecContext& context) {
         case Operand::record: return "{" + shown(operand.parts, context) + "}";
         case Operand::value: break;
     }
+    if (!operand.parts.empty()) return display(operand.given) + "(" + shown(operand.parts, context) + ")";
     return display(operand.expression ? operand.expression->eval(context) : operand.given);
 }
 
@@ -42,7 +43,7 @@ TEST(Operands, ComeFromTheLabelsOfTheGrammar) {
         // Records, and lists of them.
         {"INSTRUMENT 3 NAME \"Bell\"\nLAYER SINE VOLUME 0.5\nLAYER NOISE\nEND LAYER\nEND INSTRUMENT",
          "number=3 name=Bell layers=[{wave=SINE volume=0.5} {wave=NOISE}]"},
-        {"SET MUTATIONPOINT rocks(2), 1, 5, 6", "shape=[rocks 2] index=1 at=[5 6]"},
+        {"SET MUTATIONPOINT rocks(2), 1, 5, 6", "shape=ROCKS(2) index=1 at=[5 6]"},
         {"SET CURSOR \"hand\", 3, 4", "image=hand hotspot=[3 4]"},
         {"LOCATE RELATIVE 2 ORIGIN (1, 1)", "relative=1 row=2 reset=1 origin=(1, 1)"},
     };

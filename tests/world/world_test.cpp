@@ -99,10 +99,9 @@ TEST_F(World, EachPlayerHearsOfWhatTheySee) {
     EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 6,0"));
 
     world.move_sprite(0, 5, 50, 0);
-    world.mark_unsent(5);
     set(5, [](SpriteState& state) { state.tag = "blue"; });
     step = world.step();
-    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 52,0*"));
+    EXPECT_THAT(heard(step, 1, "red"), ElementsAre("5 52,0"));
     EXPECT_THAT(heard(step, 2, "blue"), IsEmpty());
 
     world.set_room(0, 5, false, {});

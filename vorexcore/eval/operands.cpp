@@ -114,13 +114,12 @@ private:
                 collect(child, parts);
     }
 
-    /// A name, or a reference that holds one and perhaps an index.
+    /// A name, or a reference that holds one and perhaps an index. That stays apart, to be evaluated only once.
     Operand place(Pair pair) {
         const Pair name = pair.rule() == classic::ident ? pair : pair.child();
-        Expr variable = builder.target(name);
-        const bool element = bool(pair.find(classic::expression));
-        Operand made_place = keep(element ? builder.indexed(std::move(variable), pair, true) : std::move(variable));
+        Operand made_place = keep(builder.target(name));
         made_place.given = Builder::name(name);
+        if (const Pair index = pair.find(classic::expression)) made_place.parts.push_back(expression(index));
         return made_place;
     }
 

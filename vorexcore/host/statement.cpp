@@ -18,7 +18,8 @@ const std::span<const Statement>* const families[] = {
     &image_statements,    &put_image_statements,      &layer_statements,       &tilemap_statements,
     &map_statements,      &layer_boundary_statements, &multiplayer_statements, &pacing_statements,
     &rig_file_statements, &text_statements,           &sprite_statements,      &boundary_statements,
-    &screen_statements,   &drawing_statements,        &gamepad_statements,     &unbuilt_statements};
+    &shape_statements,    &polygon_statements,        &particle_statements,    &screen_statements,
+    &drawing_statements,  &gamepad_statements,        &unbuilt_statements};
 
 Report refusal(Role role) {
     switch (role) {
@@ -173,12 +174,24 @@ std::vector<Call> Call::records(Name name) {
     return all;
 }
 
+std::pair<std::string, GameValue> Call::variable(Name name) {
+    const Operand* place = find(name);
+    if (!place || !place->expression) return {"", place ? place->given : 0};
+    if (place->parts.empty()) return {display(place->given), of(*place)};
+    const std::int64_t index = to_i64(of(place->parts[0]));
+    GameValue value = of(*place);
+    if (const auto* array = value.get_if<Array>()) value = array->get(index);
+    return {display(place->given) + '(' + std::to_string(index) + ')', value.is_set() ? value : 0};
+}
+
 void Call::store(Name name, GameValue value) {
     const Operand* place = find(name);
-    if (place && place->expression)
-        program.store_place(*place->expression, std::move(value), context);
-    else
+    if (!place || !place->expression)
         result = std::move(value);
+    else if (place->parts.empty())
+        program.store_place(*place->expression, std::move(value), context);
+    else if (const GameValue whole = of(*place); auto* array = whole.get_if<Array>())
+        array->set(to_i64(of(place->parts[0])), std::move(value));
 }
 
 std::optional<Place> Call::point(Name name, std::string_view reporter) {

@@ -59,6 +59,8 @@ public:
     std::vector<std::pair<std::string, GameValue>> pairs(Name name);  // @name = value, or an object's fields
     std::vector<Call> records(Name name);                             // a record, or a list of them
 
+    /// How the program named a variable or an element, as "ROCKS(3)", and what it holds. Scripts give no name.
+    std::pair<std::string, GameValue> variable(Name name);
     /// Into the variable or element that the program named; a script gets the value back.
     void store(Name name, GameValue value);
 

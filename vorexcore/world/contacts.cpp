@@ -57,6 +57,7 @@ void touched_edges(const WorldBoundary& one, const CollisionBox& box, Visit foun
 
 std::vector<Found> touched_boundaries(SpriteWorld::World& world, const Sprite& sprite) {
     std::vector<Found> all;
+    if (!sprite.collides()) return all;
     for (const Hold& hold : sprite.holds)
         if (hold.boundary) all.push_back({hold.boundary, nullptr, hold.edge});
     const std::size_t held = all.size();
@@ -84,7 +85,8 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
         if (&other == &sprite || other.state.one_way != OneWayFace::NONE) return;
         const CollisionBox there = other.box;
         if (!overlap(wide, there) || !rooms_fit(sprite.state.room, other.state.room)) return;
-        if (!overlap(box, there) && !lists(sprite, other) && !lists(other, sprite)) return;
+        const bool listed = lists(sprite, other) || lists(other, sprite);
+        if (!(listed || overlap(box, there)) || !outlines_meet(sprite, other, listed ? touching_within : 0)) return;
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.sprite == &other; })) return;
         all.push_back({nullptr, &other, met_edge(wide, there)});
     });
@@ -190,7 +192,7 @@ void SpriteWorld::World::find_contacts() {
 bool SpriteWorld::sprites_collide(SpriteId a, SpriteId b) const {
     const std::scoped_lock held(lock);
     const Sprite *first = world->find(a), *second = world->find(b);
-    return first && second && overlap(first->box, second->box);
+    return first && second && overlap(first->box, second->box) && outlines_meet(*first, *second);
 }
 
 std::optional<SpriteId> SpriteWorld::first_colliding(SpriteId id, std::string_view tag) const {
@@ -200,7 +202,7 @@ std::optional<SpriteId> SpriteWorld::first_colliding(SpriteId id, std::string_vi
     const CollisionBox box = sprite->box;
     std::optional<SpriteId> first;
     world->grid.near(box, [&](const Sprite& other) {
-        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, other.box))
+        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, other.box) && outlines_meet(*sprite, other))
             first = other.id;
     });
     return first;
@@ -212,7 +214,7 @@ std::vector<std::pair<SpriteId, SpriteId>> SpriteWorld::touching_pairs() const {
     for (const auto& [id, sprite] : world->sprites) {
         const CollisionBox box = sprite.box;
         world->grid.near(box, [&](const Sprite& other) {
-            if (other.id > id && overlap(box, other.box)) pairs.emplace_back(id, other.id);
+            if (other.id > id && overlap(box, other.box) && outlines_meet(sprite, other)) pairs.emplace_back(id, other.id);
         });
     }
     std::ranges::sort(pairs);
@@ -280,7 +282,7 @@ std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string
         const SpriteState& state = one.state;
         const bool listed = !state.tag.empty() && std::ranges::count(sprite->state.solid_tags, state.tag);
         if (&one == sprite || (tag && state.tag != *tag) || (other && other->id < one.id) ||
-            state.solidity == Solidity::GHOST || !(listed || state.solidity == Solidity::SOLID) ||
+            state.solidity == Solidity::GHOST || !one.collides() || !(listed || state.solidity == Solidity::SOLID) ||
             !rooms_fit(sprite->state.room, state.room))
             return;
         const CollisionBox there = one.box;

@@ -39,6 +39,11 @@ const ImageInfo* SpriteWorld::World::image(std::string_view name) {
 }
 
 void SpriteWorld::World::know_frame_size(Sprite& sprite) {
+    if (sprite.is_polygon) {
+        const CollisionBox& extent = sprite.state.polygon->extent;
+        sprite.frame_size = sprite.state.size = {extent.x2 - extent.x1, extent.y2 - extent.y1};
+        return;
+    }
     const Image* found = find_image(sprite.image());
     const bool known = found && found->info.width && found->info.height;
     sprite.frame_size = known ? Place{double(found->info.width), double(found->info.height)} : Place{32, 32};

@@ -40,6 +40,7 @@ Place to_own(const Sprite& sprite, Place in_world) {
 }
 
 CollisionBox box_at(const Sprite& sprite, Place at) {
+    if (sprite.is_polygon && !sprite.bbox()) return polygon_extent(sprite, at);
     const double width = sprite.frame_size.x * sprite.state.scale_x,
                  height = sprite.frame_size.y * sprite.state.scale_y;
     const Place origin = sprite.origin();

@@ -28,6 +28,7 @@ void SpriteWorld::World::move_shapes() {
             shape->points[i] = {runner.state.x, runner.state.y};
             rests = rests && shape->points[i] == before && std::ranges::all_of(runner.commands, &RunningCommand::rests);
         }
+        if (!rests) shape_changed(*shape, false);
         return rests;
     });
 }
@@ -37,6 +38,7 @@ void SpriteWorld::insert_mutation(ProgramSlot program, std::string name, Points 
     Shape& shape = world->data(program).shapes[std::move(name)];
     world->stop_shape(shape);
     shape.points = std::move(points);
+    world->shape_changed(shape, true);
 }
 
 std::string SpriteWorld::new_mutation(ProgramSlot program, Points points) {
@@ -49,14 +51,17 @@ std::string SpriteWorld::new_mutation(ProgramSlot program, Points points) {
 bool SpriteWorld::set_mutation_points(ProgramSlot program, std::string_view name, Points points) {
     const std::scoped_lock held(lock);
     Shape& shape = world->data(program).shapes[std::string(name)];
-    if ((!shape.behavior.empty() || shape.polygons) && points.size() != shape.points.size()) return false;
+    const bool in_use = !shape.behavior.empty() || world->polygon_of(program, name);
+    if (in_use && points.size() != shape.points.size()) return false;
     world->stop_shape(shape);
     shape.points = std::move(points);
+    world->shape_changed(shape, true);
     return true;
 }
 
 std::optional<SpriteWorld::Points> SpriteWorld::mutation_points(ProgramSlot program, std::string_view name) const {
     const std::scoped_lock held(lock);
+    if (const Sprite* polygon = world->polygon_of(program, name)) return posed_points(*polygon);
     const Shape* shape = find_shape(world->data(program), name);
     return shape ? std::optional(shape->points) : std::nullopt;
 }
@@ -97,7 +102,7 @@ void SpriteWorld::clear_mutation_behaviors(ProgramSlot program, std::string_view
 void SpriteWorld::release_mutation(ProgramSlot program, std::string_view name) {
     const std::scoped_lock held(lock);
     Shape* shape = find_shape(world->data(program), name);
-    if (!shape || shape->polygons) return;
+    if (!shape || world->polygon_of(program, name)) return;
     world->stop_shape(*shape);
     world->data(program).shapes.erase(std::string(name));
 }

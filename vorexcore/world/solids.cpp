@@ -84,7 +84,7 @@ struct Holding {
         });
         if (state.solid_tags.empty()) return;
         world.grid.near(area, [&](Sprite& one) {
-            if (&one == &sprite || one.state.solidity == Solidity::GHOST || one.state.tag.empty() ||
+            if (&one == &sprite || one.state.solidity == Solidity::GHOST || !one.collides() || one.state.tag.empty() ||
                 !std::ranges::count(state.solid_tags, one.state.tag) || !rooms_fit(state.room, one.state.room))
                 return;
             obstacles.push_back({one.box, movement(one), nullptr, &one, one.state.one_way});

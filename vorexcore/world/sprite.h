@@ -63,6 +63,21 @@ struct SpriteMeta {
     std::map<std::string, std::shared_ptr<const GameValue>> by_key;
 };
 
+struct PolygonLook {
+    std::int32_t color = 0;  // of the outline
+    std::optional<std::int32_t> fill;
+    std::optional<std::string> texture;
+    std::string uv_shape;  // whose points are places in the texture
+};
+
+/// What a sprite that is a polygon has in place of an image.
+struct BoundPolygon {
+    std::string shape;  // none: a particle, whose points are its own
+    PolygonLook look;
+    std::vector<Place> points, uvs;  // as the shapes have them, without the sprite's pose
+    CollisionBox extent;             // of the points
+};
+
 struct SpriteState {
     double x = 0, y = 0;  // of its anchor; with a parent: the offset from the parent
     double elevation = 0;
@@ -95,6 +110,7 @@ struct SpriteState {
     std::optional<SpriteIk> ik;
     std::shared_ptr<const SpriteMeta> meta;
     std::shared_ptr<const GfxCommand::SetSpriteShader> shader;  // of SET SPRITE SHADER
+    std::shared_ptr<const BoundPolygon> polygon;
 };
 
 struct Boundary {
@@ -163,7 +179,7 @@ struct StepResult {
         SpriteId id;
         std::uint32_t audience;
     };
-    struct Shader {
+    struct Command {
         GfxCommand command;
         std::uint32_t audience;
     };
@@ -172,7 +188,7 @@ struct StepResult {
     std::vector<Update> updates;  // by ascending number
     std::vector<GfxSpriteUpdate> looks;
     std::vector<Removed> removed;  // particles whose life has ended
-    std::vector<Shader> shaders;   // `SetSpriteShader` and `UpdateSpriteShaderParams`, after the updates
+    std::vector<Command> commands;  // about polygons and shaders, after the updates
 
     GfxSpriteUpdate entry(const Update& update) const;
     /// What a player is sent who belongs to the audiences that are marked, with places in the world.

@@ -69,6 +69,7 @@ void SpriteWorld::World::remove(Sprite& sprite) {
     if (sprite.pattern) end_run(sprite);
     grid.remove(sprite);
     handlers.erase(&sprite);
+    if (sprite.is_polygon) polygons.erase(&sprite);
     if (sprite.awake) awake[sprite.awake_at].sprite = nullptr;
     if (auto* numbers = band(sprite.id)) numbers->set(sprite.id, false);
     reserved.erase(sprite.id);
@@ -193,6 +194,9 @@ SpriteWorld::Enabled SpriteWorld::enable_sprite(ProgramSlot program, SpriteId id
 
 /// After a record was filled from outside.
 void SpriteWorld::World::set_up(Sprite& sprite) {
+    if (sprite.is_polygon) polygons.erase(&sprite);
+    sprite.is_polygon = sprite.state.polygon != nullptr;
+    if (sprite.is_polygon) polygons.insert(&sprite);
     know_frame_size(sprite);
     if (find_image(sprite.state.image)) sprite.state.size = sprite.frame_size;
     place_in_grid(sprite);
@@ -290,6 +294,7 @@ SpriteWorld::Change::~Change() {
     if (state->rotation != rotation) sprite->told.angle = float(transform(*sprite).angle);
     sprite->told.elevation = float(state->elevation);
     if (state->shader.get() != shader) sprite->told_shader = state->shader;
+    if (sprite->is_polygon) sprite->look_changed = true;  // no command tells of a polygon's pose
     world.world->know_frame_size(*sprite);
     world.world->place_in_grid(*sprite);
     world.world->touch(*sprite);
@@ -301,7 +306,7 @@ void SpriteWorld::World::move(Sprite& sprite, Place in_world) {
     sprite.state.y = own.y;
     sprite.swing.x = sprite.swing.y = 0;
     place_in_grid(sprite);
-    told(sprite);
+    if (!sprite.is_polygon) told(sprite);
     touch(sprite);
 }
 
@@ -315,8 +320,15 @@ bool SpriteWorld::move_sprite(ProgramSlot program, SpriteId id, double x, double
 bool SpriteWorld::set_origin(ProgramSlot program, SpriteId id, Place origin) {
     const Change change(*this, program, id);
     if (!change.state) return false;
-    change.state->origin_x = origin.x;
-    change.state->origin_y = origin.y;
+    SpriteState& state = *change.state;
+    if (state.polygon) {
+        const Transform at = transform(*change.sprite);
+        const Place size = change.sprite->frame_size;
+        world->move(*change.sprite, {at.x + (origin.x - state.origin_x) * size.x * state.scale_x,
+                                     at.y + (origin.y - state.origin_y) * size.y * state.scale_y});
+    }
+    state.origin_x = origin.x;
+    state.origin_y = origin.y;
     return true;
 }
 
@@ -363,15 +375,6 @@ bool SpriteWorld::set_room(ProgramSlot program, SpriteId id, bool synced, std::o
     state.synced = synced;
     world->touch(*sprite);
     return true;
-}
-
-void SpriteWorld::mark_unsent(SpriteId id, bool is_new) {
-    const std::scoped_lock held(lock);
-    Sprite* sprite = world->find(id);
-    if (!sprite) return;
-    sprite->unsent = true;
-    sprite->appears = sprite->appears || is_new;
-    world->touch(*sprite);
 }
 
 bool SpriteWorld::set_parent(ProgramSlot program, SpriteId id, std::optional<SpriteId> parent_id, bool rigid) {

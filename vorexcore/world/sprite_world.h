@@ -111,9 +111,6 @@ public:
     bool reset_sprite(ProgramSlot program, SpriteId sprite);
     /// SYNC with a room or "", or NOSYNC.
     bool set_room(ProgramSlot program, SpriteId sprite, bool synced, std::optional<std::string> room);
-    /// Nothing went out for a change, since the program's own player isn't in the sprite's room: the next step tells
-    /// the whole sprite to those who are. For a new one `EnableSprite` goes first.
-    void mark_unsent(SpriteId sprite, bool is_new = false);
     /// Keeps the sprite where it is on the screen. A link that would close a ring changes nothing.
     bool set_parent(ProgramSlot program, SpriteId sprite, std::optional<SpriteId> parent, bool rigid);
 
@@ -235,12 +232,23 @@ public:
     std::string new_mutation(ProgramSlot program, Points points);
     /// A new shape, or new points for one that is not in use. In use it keeps its number of points; false: it differs.
     bool set_mutation_points(ProgramSlot program, std::string_view name, Points points);
+    /// With the pose of the first polygon that is bound to it.
     std::optional<Points> mutation_points(ProgramSlot program, std::string_view name) const;
     std::optional<BehaviorRefusal> add_mutation_behavior(ProgramSlot program, std::string_view shape,
                                                          std::string_view behavior, const BehaviorParams& params);
     std::optional<std::string> mutation_behavior_name(ProgramSlot program, std::string_view shape) const;
     void clear_mutation_behaviors(ProgramSlot program, std::string_view shape);
     void release_mutation(ProgramSlot program, std::string_view name);
+
+    // ---- polygons: sprites that are drawn from a shape ----
+
+    /// Makes the sprite if need be, and puts it where the shape's points are.
+    bool bind_polygon(ProgramSlot program, SpriteId sprite, std::string shape, PolygonLook look);
+    /// Gives a new particle these points, their middle at its place.
+    bool shape_particle(ProgramSlot program, SpriteId sprite, Points points, PolygonLook look);
+    bool set_polygon_look(ProgramSlot program, SpriteId sprite, PolygonLook look);
+    /// The polygon as it stands; none for any other sprite.
+    std::optional<GfxCommand::SetPolygon> set_polygon_record(SpriteId sprite) const;
 
     // ---- files ----
 

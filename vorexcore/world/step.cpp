@@ -23,7 +23,7 @@ std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) cons
     if (!moved.updates.empty()) all.push_back({std::move(moved)});
     for (const auto& [id, audience] : removed)
         if (seen[audience]) all.push_back({GfxCommand::DisableSprite{id}});
-    for (const auto& [command, audience] : shaders)
+    for (const auto& [command, audience] : commands)
         if (seen[audience]) all.push_back(command);
     return all;
 }
@@ -190,7 +190,10 @@ private:
         const bool looks_new = sprite.look_changed || sprite.unsent || now.angle != sprite.told.angle ||
                                now.elevation != sprite.told.elevation;
         const bool seen = state.owner != 0 || state.synced;  // the host has no screen
-        if (seen && (looks_new || now != sprite.told)) {
+        if (seen && sprite.is_polygon && (looks_new || now != sprite.told)) {
+            result.commands.push_back({polygon_command(sprite), audience(state)});
+            sprite.told = now;
+        } else if (seen && (looks_new || now != sprite.told)) {
             StepResult::Update update{sprite.id, now.x, now.y, audience(state), -1, state.layer, sprite.appears};
             if (looks_new) {
                 update.look = std::int32_t(result.looks.size());
@@ -207,7 +210,7 @@ private:
             GfxCommand::SetSpriteShader command;
             if (sprite.shader()) command = *sprite.shader();
             command.id = sprite.id;
-            result.shaders.push_back({std::move(command), audience(sprite.state)});
+            result.commands.push_back({std::move(command), audience(sprite.state)});
             sprite.told_shader = sprite.shader();
         }
         if (!sprite.cover || !sprite.cover->shader) return;
@@ -216,7 +219,7 @@ private:
             if (!shader || !shader->tween || shader->command != sprite.cover->shader) continue;
             GfxCommand::UpdateSpriteShaderParams update{.id = sprite.id, .tick = std::uint32_t(world.tick)};
             update.params[shader->param] = float(shader->tween->at(command.tick));
-            result.shaders.push_back({std::move(update), audience(sprite.state)});
+            result.commands.push_back({std::move(update), audience(sprite.state)});
         }
     }
 

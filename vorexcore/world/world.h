@@ -84,6 +84,7 @@ struct alignas(64) Sprite {
     bool handles = false;  // a behaviour has a collision handler
     bool exact = false;    // VELOCITY: the next step moves it by the momentum alone
     bool pulled = false;   // a constraint moved something in the last step
+    bool is_polygon = false;
     bool look_changed = false, unsent = false, appears = false;
     std::size_t awake_at = 0;  // its place among those
     Sprite* parent = nullptr;
@@ -119,6 +120,7 @@ struct alignas(64) Sprite {
     std::span<RunningCommand> commands_of(const Attachment& attachment);
     bool done(const Attachment& attachment);
 
+    bool collides() const { return !is_polygon || state.collider_shape != CollideShape::None; }
     const std::string& image() const { return cover && cover->image ? *cover->image : state.image; }
     std::optional<std::uint32_t> frame() const { return cover && cover->frame ? cover->frame : state.frame; }
     const auto& shader() const { return cover && cover->shader ? cover->shader : state.shader; }
@@ -130,7 +132,6 @@ struct Shape {
     std::vector<Place> points;
     std::string behavior;         // that moves it, as attached
     std::vector<Sprite> runners;  // one for each point meanwhile, without picture, links or collisions
-    std::size_t polygons = 0;     // that are bound to it
 };
 
 struct ProgramData {
@@ -179,6 +180,19 @@ Place turned(Place by, double degrees);
 /// The collision box when the anchor stands at a place in the world.
 CollisionBox box_at(const Sprite& sprite, Place at);
 Sprite::Told as_told(const Sprite& sprite, const Transform& at);
+
+// ---- polygons.cpp, colliders.cpp ----
+
+/// A polygon's points in the world: as it stands, or with its anchor at another place.
+std::vector<Place> posed_points(const Sprite& sprite);
+std::vector<Place> posed_points(const Sprite& sprite, Place at);
+CollisionBox polygon_extent(const Sprite& sprite, Place at);
+GfxCommand::SetPolygon polygon_command(const Sprite& sprite);
+bool colliders_meet(const Sprite& first, const Sprite& second, double within);
+/// Of two sprites whose boxes overlap: whether they touch, or come that near.
+inline bool outlines_meet(const Sprite& a, const Sprite& b, double within = 0) {
+    return !(a.is_polygon || b.is_polygon) || colliders_meet(a, b, within);
+}
 
 struct SpriteWorld::World {
     std::uint64_t tick = 0;
@@ -293,6 +307,17 @@ struct SpriteWorld::World {
     std::vector<Shape*> moving_shapes;
     void move_shapes();
     void stop_shape(Shape& shape);
+
+    // ---- polygons.cpp ----
+    std::unordered_set<Sprite*> polygons;
+    /// With the points that its shapes have now.
+    void take_outline(Sprite& sprite, BoundPolygon polygon);
+    /// It stands where its points were written.
+    void drop_pose(Sprite& sprite);
+    /// Its polygons follow. They keep their poses unless a statement has written the points anew.
+    void shape_changed(const Shape& shape, bool rewritten);
+    /// The first that is bound to the shape.
+    const Sprite* polygon_of(ProgramSlot program, std::string_view shape) const;
 
     // ---- patterns: patterns.cpp ----
     PatternPointer pattern(ProgramSlot program, std::string_view key);

@@ -1,0 +1,69 @@
+// Whether the colliders of two sprites meet, where one of them is a polygon's circle or outline.
+#include <algorithm>
+
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+namespace {
+
+/// All that lies inside a ring of points or within `reach` of it. A circle is a ring of one point.
+struct Collider {
+    std::vector<Place> ring;
+    double reach = 0;
+
+    Place after(std::size_t i) const { return ring[(i + 1) % ring.size()]; }
+};
+
+Collider collider_of(const Sprite& sprite) {
+    const auto [x1, y1, x2, y2] = sprite.box;
+    if (sprite.state.collider_shape == CollideShape::Circle)
+        return {{{(x1 + x2) / 2, (y1 + y2) / 2}}, std::min(x2 - x1, y2 - y1) / 2};
+    if (sprite.state.collider_shape == CollideShape::Poly && sprite.is_polygon &&
+        sprite.state.polygon->points.size() > 2)
+        return {posed_points(sprite)};
+    return {{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}};
+}
+
+double distance_to_line(Place point, Place from, Place to) {
+    const Place way{to.x - from.x, to.y - from.y}, off{point.x - from.x, point.y - from.y};
+    const double squared = way.x * way.x + way.y * way.y;
+    const double along = squared > 0 ? std::clamp((off.x * way.x + off.y * way.y) / squared, 0.0, 1.0) : 0;
+    return std::hypot(off.x - along * way.x, off.y - along * way.y);
+}
+
+/// Whether two points lie on different sides of the line through two others.
+bool apart(Place a, Place b, Place from, Place to) {
+    const auto side = [&](Place point) {
+        return (to.x - from.x) * (point.y - from.y) - (to.y - from.y) * (point.x - from.x);
+    };
+    return side(a) * side(b) < 0;
+}
+
+bool encloses(const Collider& collider, Place point) {
+    bool inside = false;
+    for (std::size_t i = 0; i < collider.ring.size(); ++i) {
+        const Place from = collider.ring[i], to = collider.after(i);
+        if ((from.y > point.y) != (to.y > point.y) &&
+            point.x < from.x + (point.y - from.y) / (to.y - from.y) * (to.x - from.x))
+            inside = !inside;
+    }
+    return inside;
+}
+
+}  // namespace
+
+bool colliders_meet(const Sprite& first, const Sprite& second, double within) {
+    if (!first.collides() || !second.collides()) return false;
+    const Collider a = collider_of(first), b = collider_of(second);
+    if (encloses(a, b.ring.front()) || encloses(b, a.ring.front())) return true;
+    const double reach = a.reach + b.reach + within;
+    for (std::size_t i = 0; i < a.ring.size(); ++i)
+        for (std::size_t k = 0; k < b.ring.size(); ++k) {
+            const Place p = a.ring[i], q = a.after(i), r = b.ring[k], s = b.after(k);
+            if (apart(p, q, r, s) && apart(r, s, p, q)) return true;
+            if (std::min(distance_to_line(p, r, s), distance_to_line(r, p, q)) <= reach) return true;
+        }
+    return false;
+}
+
+}  // namespace vorex
