@@ -100,7 +100,7 @@ TEST_F(Looks, AShaderGoesWhenItsParameterHasRun) {
     std::vector<std::string> heard;
     for (int i = 0; i < 4; ++i) {
         std::string& all = heard.emplace_back();
-        for (const auto& [command, audience] : world.step().commands) {
+        for (const auto& [command, audience] : world.step().others) {
             if (auto* worn = command.value.get_if<GfxCommand::SetSpriteShader>())
                 all += worn->shader.value_or("none") + " ";
             if (auto* update = command.value.get_if<GfxCommand::UpdateSpriteShaderParams>())

@@ -22,7 +22,8 @@ void visit(const Stmt& s, std::size_t variables, const Items& items, Values valu
 
 void for_sprites(const Stmt& s, ExecContext& c) {
     const auto sprites = c.program.world->sprites_with_tag(display(s.args[1].eval(c)));
-    visit(s, 1, sprites, [](SpriteId sprite) { return std::array{GameValue(sprite)}; }, c);
+    visit(
+        s, 1, sprites, [](SpriteId sprite) { return std::array{GameValue(sprite)}; }, c);
 }
 
 /// Boundaries count only where there is a variable for their tag.

@@ -15,9 +15,12 @@ using N = Name;
 
 constexpr RefusedOption no_ghost[] = {{N::ghost, Report::particle_ghost}};
 constexpr RefusedOption never[] = {
-    {N::location, Report::particle_location},     {N::visible, Report::particle_visibility},
-    {N::reset, Report::particle_reset},           {N::parent, Report::particle_parent},
-    {N::parent_polygon, Report::particle_parent}, {N::clear_parent, Report::particle_parent},
+    {N::location, Report::particle_location},
+    {N::visible, Report::particle_visibility},
+    {N::reset, Report::particle_reset},
+    {N::parent, Report::particle_parent},
+    {N::parent_polygon, Report::particle_parent},
+    {N::clear_parent, Report::particle_parent},
     {N::sync, Report::particle_sync},
 };
 constexpr RefusedOption not_from_images[] = {

@@ -18,7 +18,8 @@ using N = Name;
 
 bool holds_shape(Call& call, const ShapeArgument& shape, std::string_view clause) {
     if (shape) return true;
-    if (call.given(N::source)) return call.refuse(Report::particle_uv_not_mutation, {shape.name, kind_name(shape.value)});
+    if (call.given(N::source))
+        return call.refuse(Report::particle_uv_not_mutation, {shape.name, kind_name(shape.value)});
     return call.refuse(Report::polygon_target_not_mutation, {clause, shape.name, kind_name(shape.value)});
 }
 
@@ -62,7 +63,8 @@ void set_polygon(Call& call) {
         return void(call.refuse(Report::polygon_not_bound, {*polygon - SpriteWorld::first_polygon}));
     auto settings = read_settings(call, SpriteSettings::Target::polygon, polygon);
     if (!settings || !one_way_has_collider(call, *settings, before)) return;
-    const auto look = read_polygon_look(call, was_bound && !binds ? std::optional(before->polygon->look) : std::nullopt);
+    const auto look =
+        read_polygon_look(call, was_bound && !binds ? std::optional(before->polygon->look) : std::nullopt);
     if (!look) return;
 
     if (binds) {

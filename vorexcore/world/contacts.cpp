@@ -202,7 +202,8 @@ std::optional<SpriteId> SpriteWorld::first_colliding(SpriteId id, std::string_vi
     const CollisionBox box = sprite->box;
     std::optional<SpriteId> first;
     world->grid.near(box, [&](const Sprite& other) {
-        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, other.box) && outlines_meet(*sprite, other))
+        if (&other != sprite && other.state.tag == tag && (!first || other.id < *first) && overlap(box, other.box) &&
+            outlines_meet(*sprite, other))
             first = other.id;
     });
     return first;
@@ -214,7 +215,8 @@ std::vector<std::pair<SpriteId, SpriteId>> SpriteWorld::touching_pairs() const {
     for (const auto& [id, sprite] : world->sprites) {
         const CollisionBox box = sprite.box;
         world->grid.near(box, [&](const Sprite& other) {
-            if (other.id > id && overlap(box, other.box) && outlines_meet(sprite, other)) pairs.emplace_back(id, other.id);
+            if (other.id > id && overlap(box, other.box) && outlines_meet(sprite, other))
+                pairs.emplace_back(id, other.id);
         });
     }
     std::ranges::sort(pairs);

@@ -72,7 +72,8 @@ GfxCommand::SetPolygon polygon_command(const Sprite& sprite) {
 void SpriteWorld::World::take_outline(Sprite& sprite, BoundPolygon polygon) {
     const auto& shapes = data(sprite.state.owner).shapes;
     if (const auto shape = shapes.find(polygon.shape); shape != shapes.end()) polygon.points = shape->second.points;
-    if (const auto shape = shapes.find(polygon.look.uv_shape); shape != shapes.end()) polygon.uvs = shape->second.points;
+    if (const auto shape = shapes.find(polygon.look.uv_shape); shape != shapes.end())
+        polygon.uvs = shape->second.points;
     polygon.extent = extent(polygon.points);
     sprite.state.polygon = std::make_shared<const BoundPolygon>(std::move(polygon));
     sprite.look_changed = true;

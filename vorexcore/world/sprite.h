@@ -188,7 +188,7 @@ struct StepResult {
     std::vector<Update> updates;  // by ascending number
     std::vector<GfxSpriteUpdate> looks;
     std::vector<Removed> removed;  // particles whose life has ended
-    std::vector<Command> commands;  // about polygons and shaders, after the updates
+    std::vector<Command> others;   // about polygons and shaders, after the updates
 
     GfxSpriteUpdate entry(const Update& update) const;
     /// What a player is sent who belongs to the audiences that are marked, with places in the world.

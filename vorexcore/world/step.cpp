@@ -23,7 +23,7 @@ std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) cons
     if (!moved.updates.empty()) all.push_back({std::move(moved)});
     for (const auto& [id, audience] : removed)
         if (seen[audience]) all.push_back({GfxCommand::DisableSprite{id}});
-    for (const auto& [command, audience] : commands)
+    for (const auto& [command, audience] : others)
         if (seen[audience]) all.push_back(command);
     return all;
 }
@@ -191,7 +191,7 @@ private:
                                now.elevation != sprite.told.elevation;
         const bool seen = state.owner != 0 || state.synced;  // the host has no screen
         if (seen && sprite.is_polygon && (looks_new || now != sprite.told)) {
-            result.commands.push_back({polygon_command(sprite), audience(state)});
+            result.others.push_back({polygon_command(sprite), audience(state)});
             sprite.told = now;
         } else if (seen && (looks_new || now != sprite.told)) {
             StepResult::Update update{sprite.id, now.x, now.y, audience(state), -1, state.layer, sprite.appears};
@@ -210,7 +210,7 @@ private:
             GfxCommand::SetSpriteShader command;
             if (sprite.shader()) command = *sprite.shader();
             command.id = sprite.id;
-            result.commands.push_back({std::move(command), audience(sprite.state)});
+            result.others.push_back({std::move(command), audience(sprite.state)});
             sprite.told_shader = sprite.shader();
         }
         if (!sprite.cover || !sprite.cover->shader) return;
@@ -219,7 +219,7 @@ private:
             if (!shader || !shader->tween || shader->command != sprite.cover->shader) continue;
             GfxCommand::UpdateSpriteShaderParams update{.id = sprite.id, .tick = std::uint32_t(world.tick)};
             update.params[shader->param] = float(shader->tween->at(command.tick));
-            result.commands.push_back({std::move(update), audience(sprite.state)});
+            result.others.push_back({std::move(update), audience(sprite.state)});
         }
     }
 
