@@ -140,14 +140,14 @@ TEST_F(Seeing, aRoomHasItsOwnLayersAndElseThoseOfAll) {
     state.send_layer_command("red", map(1, "lava"));
     state.send_layer_command("red", {C::SetLayer{.id = 2, .alpha = 0.5f}});
     state.send_layer_command("red", map(4, "smoke"));
-    const std::string red = "CreateTilemap 1 lava; CreateTilemap 2 grass; SetLayer 2; CreateTilemap 4 smoke";
-    EXPECT_EQ(heard(ann), "CreateTilemap 1 lava; SetLayer 2; CreateTilemap 4 smoke");
+    const std::string red = "CreateTilemap 1 lava; SetLayer 2; CreateTilemap 4 smoke";
+    EXPECT_EQ(heard(ann), red);
     EXPECT_EQ(heard(bob), "");
 
     state.set_room(2, "red");
     EXPECT_EQ(heard(bob), red);
     state.set_room(2, "");
-    EXPECT_EQ(heard(bob), "DestroyTilemap 4; CreateTilemap 1 grass; CreateTilemap 2 grass; SetLayer 2");
+    EXPECT_EQ(heard(bob), "DestroyTilemap 4; CreateTilemap 1 grass; SetLayer 2");
 
     state.push_room_tilemaps(false);
     state.push_room_tilemaps(true);
@@ -157,6 +157,7 @@ TEST_F(Seeing, aRoomHasItsOwnLayersAndElseThoseOfAll) {
     EXPECT_EQ(heard(bob), "ResetLayers");
     state.set_room(2, "");
     state.pop_room_tilemaps();
+    EXPECT_EQ(heard(bob), "CreateTilemap 1 grass; CreateTilemap 2 grass; CreateTilemap 3 grass");
     state.set_room(2, "red");
     EXPECT_EQ(heard(bob), red);
 }

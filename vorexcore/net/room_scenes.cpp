@@ -34,9 +34,11 @@ static std::optional<std::uint8_t> layer_of(const GfxCommand& command) {
     return layer;
 }
 
-void RoomScenes::Layer::record(const GfxCommand& command) {
+void RoomScenes::Layer::record(const GfxCommand& command, std::uint64_t number) {
+    changed = number;
     if (const auto* create = command.value.get_if<C::CreateLayer>()) {
         made = *create;
+        filled = number;
         map.reset();
         cells.reset();
         settings.remade();
@@ -46,7 +48,9 @@ void RoomScenes::Layer::record(const GfxCommand& command) {
         settings.apply(*plane);
     } else if (const auto* tiles = command.value.get_if<C::CreateTilemap>()) {
         map = *tiles;
+        filled = number;
     } else if (command.value.get_if<C::DestroyTilemap>()) {
+        filled = number;
         map.reset();
         cells.reset();
     } else if (const auto* worn = command.value.get_if<C::SetLayerShader>()) {
@@ -84,7 +88,7 @@ void RoomScenes::record(const std::string& room, const GfxCommand& command) {
             if (name == room || room == everywhere) scene.erase(*layer);
         return;
     }
-    for (Layer* one : to_change(room, *layer)) one->record(command);
+    for (Layer* one : to_change(room, *layer)) one->record(command, ++changes_made);
 }
 
 void RoomScenes::record_map(const std::string& room, std::uint8_t layer, const std::shared_ptr<const TileMap>& map) {
@@ -98,38 +102,44 @@ RoomScenes::Scene RoomScenes::scene(const std::string& room) const {
     return all;
 }
 
-void RoomScenes::Layer::add_commands(std::uint8_t id, std::vector<GfxCommand>& commands) const {
-    if (made) commands.push_back({*made});
-    if (map) commands.push_back({*map});
-    std::ranges::move(layer_settings_commands(settings, id), std::back_inserter(commands));
-    if (shader) commands.push_back({*shader});
+void RoomScenes::Layer::add_commands(std::uint8_t id, const Layer& shown, std::vector<GfxCommand>& commands) const {
+    if (changed == shown.changed) return;
+    if (filled != shown.filled) {  // else what the client has drawn on it stays
+        if (made) commands.push_back({*made});
+        if (map) commands.push_back({*map});
+    }
+    // What is set only on the screen must not stay there.
+    LayerState wanted = settings;
+    const auto undo = [&]<class T>(std::optional<T> LayerState::*setting, T usual) {
+        if (shown.settings.*setting && !(wanted.*setting)) wanted.*setting = usual;
+    };
+    undo(&LayerState::visible, true);
+    undo(&LayerState::alpha, 1.0f);
+    undo(&LayerState::wrap_x, map && map->wrap_x);
+    undo(&LayerState::wrap_y, map && map->wrap_y);
+    undo(&LayerState::plane, C::SetLayerPlane{.layer = id});
+    if (shown.settings.clip && !wanted.clip) commands.push_back({C::SetLayer{.id = id, .clip_clear = true}});
+    std::ranges::move(layer_settings_commands(wanted, id), std::back_inserter(commands));
+    if (shader || shown.shader) commands.push_back({shader.value_or(C::SetLayerShader{.id = id})});
     if (shader_params) commands.push_back({*shader_params});
 }
 
-std::vector<GfxCommand> RoomScenes::items(const std::string& room) const {
+std::vector<GfxCommand> RoomScenes::transition(Scene shown, Scene next) {
     std::vector<GfxCommand> commands;
-    for (const auto& [id, layer] : scene(room)) layer.add_commands(id, commands);
+    for (const auto& [id, layer] : shown)
+        if (!next[id].map && layer.map) commands.push_back({C::DestroyTilemap{id}});
+    for (const auto& [id, layer] : next) layer.add_commands(id, shown[id], commands);
     return commands;
 }
 
+std::vector<GfxCommand> RoomScenes::items(const std::string& room) const { return transition({}, scene(room)); }
+
 std::vector<GfxCommand> RoomScenes::changes(const std::string& from, const std::string& to) const {
-    const auto has_own = [&](const std::string& room, std::uint8_t layer) {
-        const auto own = rooms.find(room);
-        return room != everywhere && own != rooms.end() && own->second.contains(layer);
-    };
-    std::vector<GfxCommand> commands;
-    Scene before = scene(from), next = scene(to);
-    for (const auto& [id, layer] : before)
-        if (!next[id].map && layer.map) commands.push_back({C::DestroyTilemap{id}});
-    for (auto& [id, layer] : next) {
-        if (!has_own(from, id) && !has_own(to, id)) continue;
-        // What only the old room has set must not stay on the screen.
-        const LayerState& old = before[id].settings;
-        if (old.visible && !layer.settings.visible) layer.settings.visible = true;
-        if (old.alpha && !layer.settings.alpha) layer.settings.alpha = 1;
-        layer.add_commands(id, commands);
-    }
-    return commands;
+    return transition(scene(from), scene(to));
+}
+
+std::vector<GfxCommand> RoomScenes::changes_since(const RoomScenes& before, const std::string& room) const {
+    return transition(before.scene(room), scene(room));
 }
 
 LayerState RoomScenes::settings(const std::string& room, std::uint8_t layer) const {
@@ -144,10 +154,13 @@ std::shared_ptr<const TileMap> RoomScenes::map(const std::string& room, std::uin
 
 void RoomScenes::push(bool fast) { stack.push_back(fast ? std::nullopt : std::optional(rooms)); }
 
-void RoomScenes::pop() {
-    if (stack.empty()) return;
+RoomScenes RoomScenes::pop() {
+    RoomScenes ended;
+    ended.rooms = rooms;
+    if (stack.empty()) return ended;
     if (stack.back()) rooms = std::move(*stack.back());
     stack.pop_back();
+    return ended;
 }
 
 }  // namespace vorex

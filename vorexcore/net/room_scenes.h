@@ -29,15 +29,17 @@ public:
 
     /// What brings a player's screen to how the room looks. Layers that it has no record of come from "_global".
     std::vector<GfxCommand> items(const std::string& room) const;
-    /// What takes a player's screen from one room to another. Layers that both have from "_global" are left alone.
+    /// What takes a player's screen from one room to another. What both have alike is left alone.
     std::vector<GfxCommand> changes(const std::string& from, const std::string& to) const;
+    /// The same within one room, from how other records have it.
+    std::vector<GfxCommand> changes_since(const RoomScenes& before, const std::string& room) const;
     LayerState settings(const std::string& room, std::uint8_t layer) const;
     std::shared_ptr<const TileMap> map(const std::string& room, std::uint8_t layer) const;
 
     void clear() { rooms.clear(); }
     // BEGIN SCENE and END SCENE. A FAST scene keeps nothing, and its end puts nothing back.
     void push(bool fast);
-    void pop();
+    RoomScenes pop();  // gives the records as they were until then
 
 private:
     struct Layer {
@@ -47,17 +49,21 @@ private:
         LayerState settings;
         std::optional<GfxCommand::SetLayerShader> shader;
         std::optional<GfxCommand::UpdateLayerShaderParams> shader_params;
+        std::uint64_t filled = 0, changed = 0;  // which command last made it or changed its map, and last touched it
 
-        void record(const GfxCommand& command);
-        void add_commands(std::uint8_t id, std::vector<GfxCommand>& commands) const;
+        void record(const GfxCommand& command, std::uint64_t number);
+        /// What makes it of the layer that a screen shows.
+        void add_commands(std::uint8_t id, const Layer& shown, std::vector<GfxCommand>& commands) const;
     };
     using Scene = std::map<std::uint8_t, Layer>;
     Scene scene(const std::string& room) const;
+    static std::vector<GfxCommand> transition(Scene shown, Scene next);
     const Layer* find(std::string_view room, std::uint8_t layer) const;
     std::vector<Layer*> to_change(const std::string& room, std::uint8_t layer);
 
     std::map<std::string, Scene, std::less<>> rooms;
     std::vector<std::optional<std::map<std::string, Scene, std::less<>>>> stack;
+    std::uint64_t changes_made = 0;
 };
 
 }  // namespace vorex

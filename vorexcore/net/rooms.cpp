@@ -145,7 +145,11 @@ void NetState::push_room_tilemaps(bool fast) {
 
 void NetState::pop_room_tilemaps() {
     std::unique_lock hold(lock);
-    scenes.pop();
+    const RoomScenes ended = scenes.pop();
+    for (const auto& [slot, player] : players)
+        if (player.outbox)
+            for (const GfxCommand& command : scenes.changes_since(ended, player.record.room))
+                player.outbox->put_or_warn(encode_graphics_frame(command));
 }
 
 }  // namespace vorex

@@ -1,0 +1,74 @@
+// What the host's statements about layers and maps, and a player's scrolling, bring to the players.
+#include <gmock/gmock.h>
+
+#include "party.h"
+
+namespace vorex {
+namespace {
+
+const std::string maps = R"(
+DIM tiles(1, 1) AS INTEGER
+SUB Define(name$)
+    TILEMAP name$
+        TILESET name$
+        TILESIZE 8
+        SIZE 1, 1
+        TILES 0 FROM tiles
+    END TILEMAP
+END SUB
+CALL Define("town")
+CALL Define("cave"))";
+
+const std::string town = "CreateLayer 1; CreateTilemap 1 TOWN", cave = "CreateLayer 1; CreateTilemap 1 CAVE";
+
+TEST(Maps, ofTheHostReachTheirRoomAndThoseOfAPlayerOnlyThem) {
+    const std::string ann_in_cave = "players 1:cave:0 2::0", both_in_cave = "players 1:cave:0 2:cave:0";
+    play(
+        {
+            {0, R"(CREATE MAP "town" AS LAYER 1)", town, town},
+            {1, R"(SET ROOM "cave")", ann_in_cave, ann_in_cave},
+            {0, "WITH ROOM \"cave\"\nCREATE MAP \"cave\" AS LAYER 1 OFF\nEND WITH", cave + "; SetLayer 1", ""},
+            {0, R"(UPDATE MAP "cave")", cave + "; SetLayer 1", ""},
+            {2, "WITH ROOM \"cave\"\nCREATE MAP \"town\" AS LAYER 1\nEND WITH", "", ""},
+            {2, R"(SET ROOM "cave")", both_in_cave, cave + "; SetLayer 1; " + both_in_cave},
+            {2, "CREATE LAYER 3, 8, 8\nSET LAYER 3 OFF", "", "CreateLayer 3; SetLayer 3"},
+            {0, "CREATE LAYER 4, 8, 8\nFREE LAYER 4", "CreateLayer 4; FreeLayer", "CreateLayer 4; FreeLayer"},
+        },
+        maps);
+}
+
+TEST(Maps, areBackForEveryoneWhenTheHostsSceneEnds) {
+    const std::string scene = cave + "; SetLayer 2; CreateLayer 5; CreateTilemap 5 CAVE";
+    const std::string heard = scene + "; DestroyTilemap 5; " + town + "; SetLayer 2";
+    play({{0, "CREATE MAP \"town\" AS LAYER 1\nCREATE LAYER 2, 8, 8", town + "; CreateLayer 2",
+           town + "; CreateLayer 2"},
+          {0, R"(BEGIN SCENE "visit"
+                 CREATE MAP "cave" AS LAYER 1
+                 SET LAYER 2 OFF
+                 CREATE MAP "cave" AS LAYER 5
+                 END SCENE)",
+           heard, heard}},
+         maps);
+}
+
+TEST(Maps, areKeptForNewcomersUntilTheLayersAreReset) {
+    Party party(maps,
+                {"CREATE MAP FROM tiles TILESET \"town\" TILESIZE 8 AS LAYER 1\nSET LAYER 1 AFFINE", "RESET LAYERS"});
+    party.run(0, 0);
+    EXPECT_THAT(party.heard(party.join("Ann")), testing::HasSubstr(town + "; SetLayerPlane"));
+    party.run(0, 1);
+    EXPECT_EQ(party.heard(1), "ResetLayers");
+    EXPECT_THAT(party.heard(party.join("Bob")), testing::Not(testing::HasSubstr("Layer")));
+}
+
+TEST(Scrolling, movesTheSpritesOfALayerForThatPlayerAlone) {
+    play({
+        {0, R"(SET SPRITE 8, 20, 20, "tree")", "SetSprite 8 (20, 20)", "SetSprite 8 (20, 20)"},
+        {1, "SET SCROLL (10, 0)", "SetScroll; Batch [MoveSprite 8 (10, 20)]", ""},
+        {0, "SET SCROLL (5, 5)\nMOVE SPRITE 8, (50, 50)", "MoveSprite 8 (40, 50)", "MoveSprite 8 (50, 50)"},
+        {1, "RESET LAYERS", "ResetLayers; Batch [MoveSprite 8 (50, 50)]", ""},
+    });
+}
+
+}  // namespace
+}  // namespace vorex
