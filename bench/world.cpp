@@ -50,10 +50,10 @@ void moving(benchmark::State& state) {
         benchmark::DoNotOptimize(world.step());
         world.take_records(0);
     }
-    state.counters["ns/sprite"] = benchmark::Counter(
+    state.counters["time/sprite"] = benchmark::Counter(
         double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
-BENCHMARK(moving)->RangeMultiplier(2)->Range(2500, 40000)->Unit(benchmark::kMillisecond);
+BENCHMARK(moving)->Arg(2500)->Arg(5000)->Arg(10000)->Arg(20000)->Arg(40000)->Unit(benchmark::kMillisecond);
 
 void idle(benchmark::State& state) {
     SpriteWorld world;

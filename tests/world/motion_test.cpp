@@ -189,5 +189,14 @@ TEST_F(Motion, ALongChainReachesItsTarget) {
     }
 }
 
+TEST_F(Motion, WhatHasArrivedHasNoVelocity) {
+    sprite(1);
+    behave(1, {Cmd::Path{.points = {{0, 0}, {4, 0}}}});
+    steps(2);
+    EXPECT_EQ(state(1).vx, 2);
+    steps(1);
+    EXPECT_EQ(state(1).vx, 0);
+}
+
 }  // namespace
 }  // namespace vorex

@@ -152,5 +152,13 @@ TEST_F(Patterns, TheirSavedFormReadsBack) {
     EXPECT_FALSE(saved_pattern({"q", {{Step::Behavior{DeferredPointer(std::make_shared<Asked>())}}}, false}));
 }
 
+TEST_F(Patterns, MomentumEndsWhenAStatementTakesThePatternOff) {
+    world.define_behavior(0, "shove", {}, {impulse(3, 0)}, {});
+    start({{Step::Behavior{"shove", 99.}}});
+    rounds(2);
+    world.remove_pattern(0, 1);
+    EXPECT_THAT(xs(1, 1), ElementsAre(3));
+}
+
 }  // namespace
 }  // namespace vorex

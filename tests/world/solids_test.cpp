@@ -293,5 +293,33 @@ TEST_F(Solids, PairsAndBoxesAtThisMoment) {
     EXPECT_EQ(world.image_size("HERO"), std::nullopt);
 }
 
+TEST_F(Solids, NothingSqueezesASpriteOutOfItsEnclosure) {
+    boundary({.tag = "box", .x2 = 100, .y2 = 100, .solid = true, .enclosure = true});
+    sprite(1, 60, 0);
+    solid(1, {"press"});
+    sprite(2, 0, 0, "press");
+    behave(2, {velocity(7, 0)});
+    for (const double x : xs(1, 20)) EXPECT_LE(x, 68);
+}
+
+TEST_F(Solids, ANewSpriteOfAnOldNumberIsANewContact) {
+    sprite(1);
+    behave(1, {on_collision()});
+    for (int shot = 0; shot < 2; ++shot) {
+        sprite(2, 10, 0);
+        steps(2);
+        EXPECT_THAT(records(), testing::SizeIs(1));
+        world.disable_sprite(0, 2);
+    }
+}
+
+TEST_F(Solids, AFloorMayBeAsLongAsNumbersGo) {
+    boundary(wall("floor", -2e9, 42, 2e9, 60));
+    sprite(1);
+    solid(1);
+    behave(1, {velocity(0, 20)});
+    EXPECT_THAT(ys(1, 2), ElementsAre(10, 10));
+}
+
 }  // namespace
 }  // namespace vorex

@@ -300,5 +300,25 @@ TEST_F(World, ShapesMovePointByPoint) {
     EXPECT_FALSE(world.mutation_points(0, made));
 }
 
+TEST_F(World, AStatementThatAStepMayHaveOvertakenIsToldAgain) {
+    sprite(1, 0, 0, "", 1);
+    behave(1, {velocity(2, 0)}, "go", 1);
+    world.step([&](StepResult) {
+        world.clear_behaviors(1, 1);
+        world.move_sprite(1, 1, 50, 0);
+    });
+    EXPECT_EQ(world.step().updates.at(0).x, 50);
+    EXPECT_THAT(world.step().updates, IsEmpty());
+}
+
+TEST_F(World, ASceneTakesAwayWhatItsBehavioursShowed) {
+    sprite(1);
+    const auto before = world.begin_scene(0);
+    behave(1, {Cmd::BImage{text("HURT"), {}}});
+    steps(1);
+    world.end_scene(0, *before);
+    EXPECT_EQ(world.set_sprite_record(1)->texture, "");
+}
+
 }  // namespace
 }  // namespace vorex

@@ -123,8 +123,8 @@ std::optional<BehaviorRefusal> SpriteWorld::World::refusal(const Sprite* sprite,
     for (const BehaviorCmd& command : behavior->commands)
         if (auto* animate = command.value.get_if<Cmd::Animate>())
             if (auto* parameter = animate->image.value.get_if<TextValue::ParamRef>())
-                if (auto missing =
-                        missing_frame_data(*this, *animate, bound_text(animate->image, params), parameter->name))
+                if (auto missing = missing_frame_data(*this, *animate, bound_text(animate->image, *behavior, params),
+                                                      parameter->name))
                     return missing;
     const std::size_t animates = sprite ? behavior->animates() : 0;
     if (animates > 1) return BehaviorRefusal{.why = BehaviorRefusal::SEVERAL_ANIMATES, .count = animates};

@@ -12,12 +12,14 @@ using Cmd = BehaviorCmd;
 
 /// The values of one attachment: the behaviour's defaults with the given ones laid over them.
 struct Binding {
-    const BehaviorParams& given;
+    const BehaviorParams &given, &defaults;
 
     template <class Case>
     const Case* find(const std::string& name) const {
-        const auto at = given.find(name);
-        return at == given.end() ? nullptr : at->second.value.template get_if<Case>();
+        for (const BehaviorParams* values : {&given, &defaults})
+            if (const auto at = values->find(name); at != values->end())
+                return at->second.value.template get_if<Case>();
+        return nullptr;
     }
 
     double number(const VariantValue& value) const {
@@ -255,17 +257,16 @@ struct Ends {
 
 std::vector<RunningCommand> start_commands(const SpriteWorld::World& world, const BehaviorDefinition& behavior,
                                            const BehaviorParams& given) {
-    // Defaults of the definition stand in for values that nobody gave: a parameter may stand in several commands.
-    BehaviorParams values = given;
-    values.insert(behavior.defaults.begin(), behavior.defaults.end());
-    const Binding binding{values};
+    const Binding binding{given, behavior.defaults};
     std::vector<RunningCommand> commands;
     for (const BehaviorCmd& command : behavior.commands)
         commands.push_back(command.value.visit(Starter{binding, world}));
     return commands;
 }
 
-std::string bound_text(const TextValue& text, const BehaviorParams& params) { return Binding{params}.text(text); }
+std::string bound_text(const TextValue& text, const BehaviorDefinition& behavior, const BehaviorParams& given) {
+    return Binding{given, behavior.defaults}.text(text);
+}
 
 RunningCommand::End RunningCommand::end() const { return std::visit(Ends{}, command); }
 

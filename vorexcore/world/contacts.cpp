@@ -95,13 +95,13 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
 }
 
 Contact contact_with(const Sprite& sprite, const Found& found) {
-    if (found.sprite) return {found.sprite->id, {}, {}};
+    if (found.sprite) return {found.sprite->id, {}, {}, found.sprite->birth};
     const bool solid = found.boundary->boundary.solid && sprite.state.solidity == Solidity::SOLID;
     return {{}, found.boundary->boundary.tag, solid ? std::optional(found.edge) : std::nullopt};
 }
 
 bool among(const std::vector<Contact>& contacts, const Contact& one) {
-    return std::ranges::any_of(contacts, [&](const Contact& other) { return other.same(one); });
+    return std::ranges::find(contacts, one) != contacts.end();
 }
 
 constexpr std::array all_sides{Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT};

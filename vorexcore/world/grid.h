@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    static constexpr std::uint8_t levels = 24;
+    static constexpr std::uint8_t levels = 32;
     static constexpr auto scales = [] {
         std::array<double, levels> all{1. / 64};
         for (std::size_t level = 1; level < levels; ++level) all[level] = all[level - 1] / 2;
@@ -118,7 +118,7 @@ private:
     static GridCells cells_of(const CollisionBox& area) {
         const double size = std::max(area.x2 - area.x1, area.y2 - area.y1) / 64;
         const std::uint8_t level = size <= 1 ? 0
-                                   : size < 1 << (levels - 1)
+                                   : size < 1u << (levels - 1)
                                        ? std::uint8_t(std::bit_width(std::uint32_t(std::ceil(size)) - 1))
                                        : levels - 1;
         const std::int32_t x = cell(area.x1, level), y = cell(area.y1, level);

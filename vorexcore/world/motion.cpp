@@ -118,7 +118,7 @@ struct Walk {
             return true;
         }
         const double left = distance(here(), start);
-        seek.arrived = left <= *seek.speed;
+        seek.arrived = left <= std::max(*seek.speed, 0.);
         go(seek.arrived ? start : towards(here(), start, *seek.speed / left));
         command->tick = 0;
         return false;

@@ -66,11 +66,19 @@ bool SpriteWorld::World::end_run(Sprite& sprite) {
     return true;
 }
 
+bool SpriteWorld::World::take_off_pattern(Sprite& sprite) {
+    const bool behaved = !sprite.attachments.empty();
+    if (!end_run(sprite)) return false;
+    if (behaved && sprite.attachments.empty() && !sprite.exact) sprite.momentum = {};
+    return true;
+}
+
 bool SpriteWorld::set_pattern(ProgramSlot program, SpriteId id, std::string_view name, BehaviorParams params) {
     PatternPointer pattern = pattern_lookup(program, name);
     const std::scoped_lock held(lock);
     Sprite* sprite = world->find_for(program, id);
     if (!sprite || !pattern) return false;
+    world->take_off_pattern(*sprite);
     world->start_run(*sprite, std::move(pattern), std::move(params));
     return true;
 }
@@ -78,7 +86,7 @@ bool SpriteWorld::set_pattern(ProgramSlot program, SpriteId id, std::string_view
 bool SpriteWorld::remove_pattern(ProgramSlot program, SpriteId id) {
     const std::scoped_lock held(lock);
     Sprite* sprite = world->find_for(program, id);
-    return sprite && world->end_run(*sprite);
+    return sprite && world->take_off_pattern(*sprite);
 }
 
 std::optional<std::string> SpriteWorld::sprite_pattern(SpriteId id) const {
@@ -90,6 +98,7 @@ std::optional<std::string> SpriteWorld::sprite_pattern(SpriteId id) const {
 // ---- a run's part of the turn ----
 
 /// Takes one run on until a step needs time. Game code is only asked while the lock is free, and may end the run.
+/// The run is changed under the lock alone, since BEGIN SCENE copies it from another thread.
 class SpriteWorld::PatternRunner {
 public:
     PatternRunner(SpriteWorld& world, ProgramSlot program, ProgramTurn& turn, std::shared_ptr<PatternRun> run)
@@ -106,12 +115,13 @@ public:
         for (std::size_t begun = 0; begun < steps.size() && !turn.stopped(); ++begun) {
             if (run->step == steps.size()) {
                 if (!run->pattern->loop) break;
-                run->step = 0;
+                with([&](Sprite&) { return run->step = 0; });
+                if (run->step) return;  // it has ended meanwhile
             }
             turn.now_at(steps[run->step].at);
             const auto begins = [this](auto& step) { return begin(step) && !is_over(step); };
             if (std::visit(begins, steps[run->step].step)) {
-                run->under_way = true;
+                with([&](Sprite&) { return run->under_way = true; });
                 return;
             }
             if (!with([](Sprite&) { return true; })) return;  // it has ended itself
@@ -193,15 +203,23 @@ private:
     // ---- waiting ----
 
     bool begin(const PatternRunStep::WaitFor& step) {
-        run->event = ask(step.event);
-        run->fired_before = turn.times_fired(run->event);
-        const std::uint64_t timeout = step.timeout ? ticks(*step.timeout) : 0;
-        return with([&](Sprite&) { return run->until = now() + timeout, true; }).value_or(false);
+        std::string event = ask(step.event);
+        const std::uint64_t fired = turn.times_fired(event), timeout = step.timeout ? ticks(*step.timeout) : 0;
+        const auto begun = with([&](Sprite&) {
+            run->event = std::move(event);
+            run->fired_before = fired;
+            run->until = now() + timeout;
+            return true;
+        });
+        return begun.has_value();
     }
     bool is_over(const PatternRunStep::WaitFor& step) {
-        if (std::exchange(run->recounts, false)) run->fired_before = turn.times_fired(run->event);
-        return turn.times_fired(run->event) != run->fired_before ||
-               with([&](Sprite&) { return step.timeout && now() >= run->until; }).value_or(false);
+        const std::uint64_t fired = turn.times_fired(run->event);
+        const auto over = with([&](Sprite&) {
+            if (std::exchange(run->recounts, false)) run->fired_before = fired;
+            return fired != run->fired_before || (step.timeout && now() >= run->until);
+        });
+        return over.value_or(false);
     }
 
     // ---- commands ----
@@ -247,8 +265,9 @@ private:
                 return false;
             }
             case Command::FADE: {
-                run->fade = step.speed ? ask(*step.speed).value_or(0.05) : 0.05;
-                return with([&](Sprite&) { return run->until = now() - 1, run->fade > 0; }).value_or(false);
+                constexpr double usual_speed = 0.05;
+                const double speed = step.speed ? ask(*step.speed).value_or(usual_speed) : usual_speed;
+                return speed > 0 && with([&](Sprite&) { return run->fade = speed, run->until = now() - 1; });
             }
         }
         return false;

@@ -6,6 +6,7 @@ namespace vorex {
 /// What of a sprite belongs to the game; the rest is worked out anew.
 struct SavedSprite {
     SpriteId id = 0;
+    std::uint64_t birth = 0;
     SpriteState state;
     std::vector<RunningCommand> commands;
     std::vector<Attachment> attachments;
@@ -32,6 +33,7 @@ struct SceneSnapshot {
 
 template <class To, class From>
 static void copy_game(To& to, const From& from) {
+    to.birth = from.birth;
     to.state = from.state;
     to.commands = from.commands;
     to.attachments = from.attachments;
@@ -98,6 +100,7 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
             run.recounts = true;
         }
         world->note_commands(sprite);
+        world->cover(sprite);
         end.restored.push_back(saved.id);
     }
     for (const SavedSprite& saved : before.sprites) {

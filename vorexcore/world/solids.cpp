@@ -217,6 +217,23 @@ struct Holding {
         }
     }
 
+    /// Other things may have pushed it against a side since: an enclosure has the last word.
+    void keep_enclosed() {
+        for (const Obstacle& one : obstacles) {
+            if (!one.encloses() || !overlap(from, one.box)) continue;
+            const auto keep = [&](Edge side, Place back) {
+                if (std::abs(back.x + back.y) <= equal_within) return;
+                to = shifted(to, back);
+                const auto same = [&](const Hold& hold) { return hold.boundary == one.boundary && hold.edge == side; };
+                if (std::ranges::none_of(sprite.holds, same)) sprite.holds.push_back({side, one.boundary, {}});
+            };
+            keep(Edge::TOP, {0, std::max(0., std::min(one.box.y1, from.y1) - to.y1)});
+            keep(Edge::BOTTOM, {0, std::min(0., std::max(one.box.y2, from.y2) - to.y2)});
+            keep(Edge::LEFT, {std::max(0., std::min(one.box.x1, from.x1) - to.x1), 0});
+            keep(Edge::RIGHT, {std::min(0., std::max(one.box.x2, from.x2) - to.x2), 0});
+        }
+    }
+
     const Vector* factors() const {
         const Vector* last = nullptr;
         for (const RunningCommand& command : sprite.commands)
@@ -303,6 +320,7 @@ void SpriteWorld::World::hold(Sprite& sprite) {
     holding.stop_sideways();
     holding.stop_upright();
     holding.push_out();
+    holding.keep_enclosed();
 
     sprite.support = {};
     for (const Hold& hold : sprite.holds) {

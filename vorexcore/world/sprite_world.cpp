@@ -58,6 +58,7 @@ ProgramData& SpriteWorld::World::data(ProgramSlot program) {
 Sprite& SpriteWorld::World::create(ProgramSlot program, SpriteId id) {
     Sprite& sprite = sprites[id];
     sprite.id = id;
+    sprite.birth = ++births;
     sprite.state.owner = program;
     if (auto* numbers = band(id)) numbers->set(id, true);
     return sprite;
@@ -91,6 +92,8 @@ static void each_below(Sprite& top, Visit visit) {
 
 void SpriteWorld::World::touch(Sprite& sprite) {
     each_below(sprite, [this](Sprite& one) {
+        // The step's older news may reach the players after the statement's, so the next step tells them again.
+        if (sending) one.look_changed = true;
         if (one.awake) {
             awake[one.awake_at].glides = false;
             return;

@@ -4,6 +4,7 @@
 // a sprite name the program that asks. They do nothing and answer false when there is no such sprite or it belongs to
 // another program; `may_change` tells beforehand.
 #pragma once
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -36,6 +37,8 @@ public:
 
     /// Moves everything by one tick and tells what players must hear.
     StepResult step();
+    /// The same while programs run. `send` is called without the lock.
+    void step(const std::function<void(StepResult)>& send);
     std::uint64_t tick() const;
     /// Ticks a second, at first 60.
     unsigned behavior_rate() const;

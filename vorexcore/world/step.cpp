@@ -133,6 +133,8 @@ private:
     }
     /// The sprite itself, or what it hangs on.
     static bool busy(const Sprite& sprite) {
+        // One more step tells those who ask for its velocity that it stands.
+        if (sprite.state.vx != 0 || sprite.state.vy != 0 || sprite.state.vz != 0) return true;
         for (const Sprite* one = &sprite; one; one = one->parent) {
             const SpriteState& state = one->state;
             if (one->runs || one->pulled || one->exact || state.ticks_left || one->momentum.x != 0 ||
@@ -231,11 +233,22 @@ private:
 
 StepResult SpriteWorld::step() {
     StepResult result;
-    const std::scoped_lock held(lock);
+    step([&result](StepResult made) { result = std::move(made); });
+    return result;
+}
+
+void SpriteWorld::step(const std::function<void(StepResult)>& send) {
+    StepResult result;
+    std::unique_lock held(lock);
+    world->sending = false;  // the last `send` may have failed
     result.tick = ++world->tick;
     if (!world->awake.empty()) World::Step(*world, result).run();
     world->move_shapes();
-    return result;
+    world->sending = !result.updates.empty();
+    held.unlock();
+    send(std::move(result));
+    held.lock();
+    world->sending = false;
 }
 
 }  // namespace vorex

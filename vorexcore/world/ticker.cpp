@@ -31,7 +31,7 @@ void WorldTicker::run(const std::stop_token& stop) {
             continue;
         }
         try {
-            send(world.step());
+            world.step(send);
         } catch (const std::exception& fault) { std::fprintf(stderr, "[World] A tick failed: %s\n", fault.what()); }
         {
             const std::scoped_lock held(lock);

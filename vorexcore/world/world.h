@@ -31,8 +31,9 @@ struct Contact {
     std::optional<SpriteId> other;  // none: a boundary
     std::string tag;                // of the boundary
     std::optional<Edge> edge;       // only where each edge counts as a contact of its own
+    std::uint64_t other_birth = 0;
 
-    bool same(const Contact& with) const { return other == with.other && edge == with.edge && tag == with.tag; }
+    bool operator==(const Contact&) const = default;
 };
 
 struct WorldBoundary {
@@ -103,6 +104,7 @@ struct alignas(64) Sprite {
 
     SpriteState state;  // its own values; the velocity is the last step's
 
+    std::uint64_t birth = 0;  // tells it from earlier sprites of its number
     std::vector<Attachment> attachments;
     struct Swing {
         std::string behavior;
@@ -197,6 +199,8 @@ inline bool outlines_meet(const Sprite& a, const Sprite& b, double within = 0) {
 struct SpriteWorld::World {
     std::uint64_t tick = 0;
     unsigned rate = 60;
+    bool sending = false;  // the last step's result is on its way to the players
+    std::uint64_t births = 0;
 
     std::unordered_map<SpriteId, Sprite> sprites;
     std::unordered_map<SpriteId, ProgramSlot> reserved;
@@ -323,6 +327,8 @@ struct SpriteWorld::World {
     PatternPointer pattern(ProgramSlot program, std::string_view key);
     void start_run(Sprite& sprite, PatternPointer pattern, BehaviorParams params);
     bool end_run(Sprite& sprite);
+    /// For a statement: momentum goes with the last behaviour, unless VELOCITY has just given it.
+    bool take_off_pattern(Sprite& sprite);
 
     // ---- looks: looks.cpp ----
     void run_looks(Sprite& sprite);
@@ -353,7 +359,7 @@ Place movement(const Sprite& sprite);
 
 std::vector<RunningCommand> start_commands(const SpriteWorld::World& world, const BehaviorDefinition& behavior,
                                            const BehaviorParams& given);
-std::string bound_text(const TextValue& text, const BehaviorParams& params);
+std::string bound_text(const TextValue& text, const BehaviorDefinition& behavior, const BehaviorParams& given);
 
 const ImageInfo::Boxes* find_slice(const ImageInfo& image, std::string_view name);
 std::array<double, 6> rotation_basis(double x, double y, double z);
