@@ -1,10 +1,13 @@
 // Runs the text of a program and shows what became of its variables.
 #pragma once
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <algorithm>
 #include <filesystem>
-#include <filesystem>
+#include <functional>
+#include <initializer_list>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,7 +16,6 @@
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/loader.h"
-#include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/system.h"
 
 namespace vorex {
@@ -21,16 +23,19 @@ namespace vorex {
 /// A program that has run, with what it reported.
 class Played {
 public:
-    /// The program reaches the files in the folder.
-    explicit Played(std::string text, const std::filesystem::path& folder = {}) : text(std::move(text)) {
+    /// The program reaches the files in the folder, and has what `prepare` gives it.
+    explicit Played(std::string text, const std::filesystem::path& folder = {},
+                    const std::function<void(Program&)>& prepare = {})
+        : text(std::move(text)) {
         if (!folder.empty()) program.loader = make_folder_loader(folder);
         if (this->text.empty() || this->text.back() != '\n') this->text += '\n';
         program.system = errors;
         program.server_side = true;
         register_builtins(program);
+        if (prepare) prepare(program);
         const ParsedText parsed = classic_grammar().parse(classic::program, this->text);
         if (!parsed) {
-            ADD_FAILURE() << parsed.error().text;
+            errors->send({.message = "syntax: " + parsed.error().message});
             return;
         }
         context = ExecContext::make(program, nullptr, "main");
@@ -38,7 +43,7 @@ public:
         context->frame_time_ms = 0;
         context->reset_budget();
         run_main(*build_program(program, parsed.pair(), this->text), *context);
-        if (!failed()) program.end();
+        program.end();
     }
 
     bool failed() const { return !errors->all.empty(); }
@@ -50,16 +55,22 @@ public:
         return std::to_string(first.line) + ":" + std::to_string(first.column) + " " +
                (first.statement ? *first.statement + ": " : "") + first.message;
     }
+    /// What went wrong, or else what the program has left in R.
+    std::string outcome() { return failed() ? fault() : (*this)["R"]; }
     /// The kind and text of a variable: "FLOAT 3.5".
     std::string operator[](std::string_view name) {
-        const GameValue value = context->read_by_name(name);
-        return std::string(kind_name(value)) + " " + display(value);
+        return std::string(kind_name(value(name))) + " " + display(value(name));
     }
+    GameValue value(std::string_view name) { return context ? context->read_by_name(name) : GameValue(); }
 
 private:
     struct Errors : SystemChannel {
-        void send(const ProgramError& error) override { all.push_back(error); }
+        void send(const ProgramError& error) override {
+            std::lock_guard hold(lock);
+            all.push_back(error);
+        }
         void send_end(std::uint32_t) override {}
+        std::mutex lock;
         std::vector<ProgramError> all;
     };
 
@@ -68,5 +79,22 @@ private:
     Program program;
     std::shared_ptr<ExecContext> context;
 };
+
+struct Example {
+    std::string text;
+    std::string outcome;
+};
+
+/// Runs each program on its own, `before` in front of it. Lines are counted from that of the example.
+inline void check(std::initializer_list<Example> examples, const std::string& before = {}) {
+    const auto lines_before = static_cast<std::size_t>(std::ranges::count(before, '\n'));
+    for (const auto& [text, expected] : examples) {
+        Played played(before + text);
+        std::string outcome = played.outcome();
+        if (played.failed() && played.error().line > lines_before)
+            outcome = std::to_string(played.error().line - lines_before) + outcome.substr(outcome.find(':'));
+        EXPECT_EQ(outcome, expected) << text.substr(0, 1000);
+    }
+}
 
 }  // namespace vorex

@@ -129,7 +129,7 @@ TEST_F(Game, NamesAreFoundInTheCallThenInTheThreadThenInTheProgram) {
     EXPECT_EQ(display(other->read_by_name("I")), "0") << "loop variables belong to the thread";
     EXPECT_EQ(display(context.read_by_name("I")), "6");
 
-    program.intern("SHARED")->constant = true;
+    program.intern("SHARED")->constant = Symbol::EVERYWHERE;
     context.assign_by_name("SHARED", 2);
     EXPECT_THAT(errors(), ElementsAre("CONST: Cannot assign to constant 'SHARED'"));
 }

@@ -13,7 +13,7 @@ namespace {
 // args[0] is the place, args[1] the value.
 
 void assign_variable(const Stmt& s, ExecContext& c) { c.assign(s.slot, *s.symbol, s.args[1].eval(c)); }
-void assign_place(const Stmt& s, ExecContext& c) { store(s.args[0], s.args[1].eval(c), c); }
+void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1].eval(c), c); }
 
 /// text$ = text$ + more: grows the text where it lies if only this variable holds it. A text that a loop builds would
 /// else be copied each time.
@@ -26,7 +26,7 @@ void add_to_variable(const Stmt& s, ExecContext& c) {
     const auto grow = [&](GameValue& there) {
         return there.is_text() && &there.text() == &before.text() && append_in_place(there, *more, 2);
     };
-    if (before.is_text() && !s.symbol->constant) {
+    if (before.is_text() && !c.is_constant(*s.symbol, *c.frame)) {
         GameValue& local = c.slots[s.slot];
         if (local.is_set() ? grow(local) : s.symbol->global.with(grow)) return;
     }
@@ -57,14 +57,15 @@ void assign_element(const Stmt& s, ExecContext& c) {
 }
 
 struct TypedAssignment : StmtDetail {
-    std::string type;  // as written
+    explicit TypedAssignment(std::string_view type) : type(type) {}
+    DeclaredType type;
     std::vector<Expr> dimensions;
 };
 
 void assign_typed(const Stmt& s, ExecContext& c) {
     const auto& typed = static_cast<const TypedAssignment&>(*s.detail);
     GameValue value = convert_to_type(s.args[1].eval(c), typed.type, typed.dimensions, c);
-    if (value.is_set()) store(s.args[0], std::move(value), c);
+    if (value.is_set()) assign_to(s.args[0], std::move(value), c);
 }
 
 void build_assignment(Pair pair, Stmt& made, Builder& b) {
@@ -76,8 +77,7 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     made.run = plain ? (sum ? add_to_variable : assign_variable) : assign_place;
     if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= 4) made.run = assign_element;
     if (const Pair clause = pair.find(classic::as_type_clause)) {
-        auto typed = std::make_shared<TypedAssignment>();
-        typed->type = clause.child().trimmed();
+        auto typed = std::make_shared<TypedAssignment>(clause.child().trimmed());
         if (const Pair dimensions = clause.find(classic::as_type_dims))
             typed->dimensions = b.expressions(dimensions.child());
         made.detail = std::move(typed);

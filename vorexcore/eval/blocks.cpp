@@ -20,18 +20,23 @@ struct SortNames : StmtDetail {
 /// Where comparisons run: they see the variables around them, but what each of them makes new is gone after it.
 class ComparisonScope {
 public:
-    ComparisonScope(const Stmt& s, ExecContext& c)
-        : s(s),
-          c(c),
-          outer(c.slots),
-          frame{c.frame->function, nullptr, c.frame->caller, c.frame->called_from, c.frame->arguments} {
+    ComparisonScope(const Stmt& s, ExecContext& c) : s(s), c(c), outer(c.slots) {
+        const Frame& around = *c.frame;
+        frame.function = around.function;
+        frame.caller = around.caller ? around.caller : c.frame;
+        frame.called_from = around.called_from;
+        frame.arguments = around.arguments;
+        frame.constants = around.constants;
         const Names& names = frame.function ? frame.function->names : c.program.main_names;
         frame.slots = c.take(names.list.size());
-        if (!frame.slots) return;
+        if (!frame.slots) {
+            c.report("BEGIN SORT", "Too many calls and comparisons inside each other");
+            return;
+        }
         for (const int slot : static_cast<const SortNames&>(*s.detail).slots) {
             const bool own = slot == s.args[1].slot || slot == s.args[2].slot;
             // Everything can see the variables of the top level, so they stay where they are.
-            const bool lent = !own && frame.function && outer[slot].is_set();
+            const bool lent = !own && outer != c.base.slots && outer[slot].is_set();
             if (lent) frame.slots[slot].swap(outer[slot]);
             (lent ? borrowed : fresh).push_back(slot);
         }
@@ -48,12 +53,13 @@ public:
 
     /// Whether the second value belongs before the first.
     bool swaps(const GameValue& first, const GameValue& second) {
-        if (c.stopped() || !frame.slots) return false;
+        if (c.stopped()) return false;
         for (const int slot : fresh) frame.slots[slot] = GameValue::unset();
         frame.slots[s.args[1].slot] = first;
         frame.slots[s.args[2].slot] = second;
         run_body(s.blocks[0], c);
         c.flow &= ExecContext::RECORDING;
+        c.auto_frame();  // as a loop does, or a long list would use up the statements of a frame
         const GameValue result = std::exchange(c.returned, GameValue::unset());
         return result.is_set() && to_i64(result) > 0;
     }
@@ -138,7 +144,7 @@ void with(const Stmt& s, ExecContext& c) {
     c.with_stack.push_back({std::move(target), is_room});
     run(s.blocks[0], c);
     c.with_stack.pop_back();
-    c.current_layer = layer;
+    if (!is_room) c.current_layer = layer;
 }
 
 void build_with(Pair pair, Stmt& made, Builder& b) {

@@ -92,7 +92,11 @@ private:
     Body* body = &main_body;
 };
 
-/// Gives a node the function that evaluates it, once all else is there.
+/// Gives a node the function that evaluates it, once all else is there. One that stands too high becomes a Fault.
 void settle(Expr& expression);
+/// `object.member`
+Expr member_node(Expr object, Symbol& member, Program& program);
+/// Reports the message when a program gets to it.
+Expr fault_node(std::string message);
 
 }  // namespace vorex

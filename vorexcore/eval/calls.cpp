@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "vorexcore/builtins/builtin.h"
+#include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/value/object.h"
@@ -35,19 +36,12 @@ bool refused_by_buffer(const Stmt& statement, ExecContext& c) {
 
 // ---- calls ----
 
-void refuse_count(std::string_view name, const std::vector<std::string>& parameters, std::size_t given,
-                  ExecContext& c) {
-    const std::size_t expected = parameters.size();
-    std::string signature(name);
-    signature += "(" + ReportValue(parameters).text + ")";
-    c.report(Report::argument_count,
-             {name, expected, given, signature, expected == 1 ? "" : "s", expected == 1 ? "is" : "are"});
+void refuse_count(const Callable& callable, std::size_t given, ExecContext& c) {
+    report_argument_count(c, callable.name, callable.parameters(), given);
 }
 
-void refuse_count(const Function& function, std::size_t given, ExecContext& c) {
-    std::vector<std::string> names;
-    for (std::size_t i = 0; i < function.parameters; ++i) names.push_back(function.names.list[i]->name);
-    refuse_count(function.name->name, names, given, c);
+[[gnu::cold]] void refuse_count(const Function& function, std::size_t given, ExecContext& c) {
+    refuse_count(Callable{function.name->name, &function}, given, c);
 }
 
 /// The frame of one call. Arguments go into `slots` before the body runs.
@@ -122,19 +116,10 @@ GameValue call_hosted(const Symbol& name, std::span<const Expr> arguments, ExecC
     const Callable hosted = find_callable(c.program, name.name);
     if (!hosted) return 0;  // it was taken back just now
     if (const auto wanted = hosted.arity(); wanted && *wanted != arguments.size()) {
-        refuse_count(name.name, std::vector<std::string>(*wanted), arguments.size(), c);
+        refuse_count(hosted, arguments.size(), c);
         return 0;
     }
     return hosted(c, eval_all(arguments, c), {.fresh_budget = false});
-}
-
-/// "X.METHOD" where the variable X holds an object of a TYPE: the object, and its method.
-std::pair<GameValue, const Function*> find_method_by_name(std::string_view name, ExecContext& c) {
-    const std::size_t dot = name.find('.');
-    if (dot == std::string_view::npos) return {};
-    GameValue object = c.read_by_name(name.substr(0, dot));
-    const Function* method = find_method(object, name.substr(dot + 1), c);
-    return {std::move(object), method};
 }
 
 /// Where no function has the name: an element of the variable, if it has any.
@@ -162,7 +147,7 @@ GameValue element(const Expr& e, ExecContext& c) {
         indices = eval_all(e.items, c);
     }
     const GameValue from = read_variable(e, c);
-    if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c);
+    if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c, true);
     c.report(Report::function_undefined, {e.symbol->name});
     return 0;
 }
@@ -209,6 +194,7 @@ void run_top_level(const Block& program, ExecContext& c) {
     while (at != end && c.enter(at->at)) {
         at->run(*at, c);
         c.leave(at->at);
+        if (c.flow & ExecContext::RETURNING) c.returned = GameValue::unset();  // or the next call would give it
         c.flow &= ExecContext::JUMPING;
         at = next_after(program, at, c);
         if (at) continue;
@@ -287,16 +273,31 @@ GameValue call_by_name(const Expr& e, ExecContext& c) {
     return element(e, c);
 }
 
-GameValue call_by_text(std::string_view name, std::span<const Expr> arguments, ExecContext& c) {
-    if (const Symbol* symbol = c.program.find(name); symbol && is_callable(*symbol))
-        return call_symbol(*symbol, arguments, c);
-    if (const auto [object, method] = find_method_by_name(name, c); method) return call(*method, arguments, object, c);
-    const GameValue variable = c.read_by_name(name);
+std::pair<GameValue, const Function*> find_method_by_name(std::string_view name, std::string_view space,
+                                                          ExecContext& c) {
+    const std::size_t dot = name.find('.');
+    if (dot == std::string_view::npos) return {};
+    GameValue object = read_name(name.substr(0, dot), space, c);
+    const Function* method = find_method(object, name.substr(dot + 1), c);
+    return {std::move(object), method};
+}
+
+const Symbol* find_callable_name(std::string_view name, std::string_view space, const ExecContext& c) {
+    const Symbol* own = space.empty() ? nullptr : c.program.find(std::string(space).append(name));
+    const Symbol* symbol = own && is_callable(*own) ? own : c.program.find(name);
+    return symbol && is_callable(*symbol) ? symbol : nullptr;
+}
+
+GameValue call_by_text(std::string_view name, std::string_view space, std::span<const Expr> arguments, ExecContext& c) {
+    if (const Symbol* symbol = find_callable_name(name, space, c)) return call_symbol(*symbol, arguments, c);
+    if (const auto [object, method] = find_method_by_name(name, space, c); method)
+        return call(*method, arguments, object, c);
+    const GameValue variable = read_name(name, space, c);
     if (variable.kind() == Kind::ARRAY || variable.kind() == Kind::OBJECT) {
         Expr what;
         what.kind = ExprKind::Named;
         what.symbol = c.program.intern(name);
-        return choose(variable, eval_all(arguments, c), what, c);
+        return choose(variable, eval_all(arguments, c), what, c, true);
     }
     c.report(Report::function_undefined, {name});
     return 0;
@@ -336,19 +337,24 @@ GameValue call_async(const Expr& e, ExecContext& c) {
         return 0;
     }
     if (const auto wanted = callable ? callable.arity() : std::nullopt; wanted && *wanted != arguments.size()) {
-        if (callable.function)
-            refuse_count(*callable.function, arguments.size(), c);
-        else
-            refuse_count(name.name, std::vector<std::string>(*wanted), arguments.size(), c);
+        refuse_count(callable, arguments.size(), c);
         return 0;
     }
     const std::uint64_t number = ++last_promise;
     GameValue promise = GameValue::make<Promise>(number);
+    const auto work = [=](ExecContext& own) {
+        return builtin ? call_builtin(*builtin, arguments, own) : callable(own, arguments);
+    };
+    // Where every thread waits for a promise, none would be left to keep it.
+    if (c.thread_name != "main" && c.program.threads->is_full()) {
+        promise.as<Promise>().resolve(work(c));
+        return promise;
+    }
     std::string thread_name = "async:" + std::to_string(number);
     auto context = ExecContext::make(c.program, &c, thread_name);
     auto settlement = std::make_shared<Settlement>(promise, name.name);
     c.program.threads->start(std::move(thread_name), std::move(context), [=](ExecContext& own, const std::stop_token&) {
-        GameValue result = builtin ? call_builtin(*builtin, arguments, own) : callable(own, arguments);
+        GameValue result = work(own);
         if (own.stopped())
             settlement->fail(own.program.killed() ? Report::async_halted : Report::async_stopped);
         else

@@ -39,13 +39,19 @@ GameValue call_with_values(ExecContext& context, const Function& function, std::
 
 /// A name with parentheses behind it: a call, or an element of the variable of that name.
 GameValue call_by_name(const Expr& call, ExecContext& context);
-/// The same with a name that a text gives while the program runs.
-GameValue call_by_text(std::string_view name, std::span<const Expr> arguments, ExecContext& context);
+/// The same with a name that a text gives while the program runs, in the NAMESPACE that space_of() says.
+GameValue call_by_text(std::string_view name, std::string_view space, std::span<const Expr> arguments,
+                       ExecContext& context);
 /// ASYNC: a promise of what the call gives.
 GameValue call_async(const Expr& call, ExecContext& context);
 
 bool is_callable(const Symbol& name);
 GameValue call_symbol(const Symbol& name, std::span<const Expr> arguments, ExecContext& context);
+/// What can be called under that name there, or null.
+const Symbol* find_callable_name(std::string_view name, std::string_view space, const ExecContext& context);
+/// "X.METHOD" where the variable X holds an object of a TYPE: the object, and its method or null.
+std::pair<GameValue, const Function*> find_method_by_name(std::string_view name, std::string_view space,
+                                                          ExecContext& context);
 /// The method of an object's TYPE, or null.
 const Function* find_method(const GameValue& object, std::string_view name, const ExecContext& context);
 

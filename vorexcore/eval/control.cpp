@@ -73,8 +73,21 @@ void build_select_case(Pair pair, Stmt& made, Builder& b) {
 
 // ---- loops ----
 
+/// A loop's test, after other statements have run: what goes wrong with it goes wrong in its own line.
+bool holds(const Expr& test, const SourcePosition& at, Context& c) {
+    c.position = &at;
+    return truthy(test.eval(c));
+}
+
+/// A loop that only waits has a statement, too: it is by statements that a loop knows when to give others a turn.
+Block waiting_block(Pair block, const Stmt& loop, Builder& b) {
+    Block built = b.block(block);
+    if (built.statements.empty()) built.statements.push_back({.run = nothing, .at = loop.at});
+    return built;
+}
+
 void while_loop(const Stmt& s, Context& c) {
-    while ((c.quiet() || !c.should_stop()) && truthy(s.args[0].eval(c))) {
+    while (holds(s.args[0], s.at, c)) {
         run(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
@@ -83,35 +96,43 @@ void while_loop(const Stmt& s, Context& c) {
 
 void build_while(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
-    made.blocks.push_back(b.block(pair.find(classic::block)));
+    made.blocks.push_back(waiting_block(pair.find(classic::block), made, b));
     made.run = while_loop;
 }
 
 // variant says which tests there are, and which of them end the loop when they hold.
 enum DoTest : std::uint8_t { TOP = 1, TOP_UNTIL = 2, BOTTOM = 4, BOTTOM_UNTIL = 8 };
 
+struct LoopEnd : StmtDetail {
+    SourcePosition at;  // of the test behind LOOP
+};
+
 void do_loop(const Stmt& s, Context& c) {
+    const SourcePosition& end = static_cast<const LoopEnd&>(*s.detail).at;
     for (;;) {
-        if (s.variant & TOP && truthy(s.args.front().eval(c)) == bool(s.variant & TOP_UNTIL)) break;
+        if (s.variant & TOP && holds(s.args.front(), s.at, c) == bool(s.variant & TOP_UNTIL)) break;
         run(s.blocks[0], c);
         if (!c.quiet() && c.should_stop()) break;
-        if (s.variant & BOTTOM && truthy(s.args.back().eval(c)) == bool(s.variant & BOTTOM_UNTIL)) break;
+        if (s.variant & BOTTOM && holds(s.args.back(), end, c) == bool(s.variant & BOTTOM_UNTIL)) break;
         if (!goes_on(c)) break;
     }
     c.flow &= ~std::uint32_t(Context::EXIT_DO);
 }
 
 void build_do(Pair pair, Stmt& made, Builder& b) {
+    auto end = std::make_shared<LoopEnd>();
     for (Pair child : pair.children()) {
         switch (child.rule()) {
             case classic::do_while_cond: made.variant |= TOP; break;
             case classic::do_until_cond: made.variant |= TOP | TOP_UNTIL; break;
             case classic::loop_while_cond: made.variant |= BOTTOM; break;
             case classic::loop_until_cond: made.variant |= BOTTOM | BOTTOM_UNTIL; break;
-            default: made.blocks.push_back(b.block(child)); continue;
+            default: made.blocks.push_back(waiting_block(child, made, b)); continue;
         }
+        if (made.variant & BOTTOM) end->at = b.position(child);
         made.args.push_back(b.expression(child.child()));
     }
+    made.detail = std::move(end);
     made.run = do_loop;
 }
 
@@ -128,7 +149,7 @@ void for_loop(const Stmt& s, Context& c) {
         c.bind(s.slot, *s.symbol, now() + step);
     }
     c.flow &= ~std::uint32_t(Context::EXIT_FOR);
-    if (s.variant) store(s.args[0], now(), c);
+    if (s.variant) bind(s.args[0], now(), c);  // a BYREF parameter
 }
 
 void build_for(Pair pair, Stmt& made, Builder& b) {
@@ -264,6 +285,11 @@ constexpr StatementRule rules[] = {
     {classic::boom_stmt, build_boom},
     {classic::cooldown_stmt, build_cooldown},
     {classic::sync_stmt, build_nothing},
+    {classic::debugger_stmt, build_nothing},
+    {classic::define_sub_stmt, build_nothing},
+    {classic::declare_sub_stmt, build_nothing},
+    {classic::define_function_stmt, build_nothing},
+    {classic::declare_function_stmt, build_nothing},
 };
 
 }  // namespace

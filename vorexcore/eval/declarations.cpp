@@ -34,17 +34,25 @@ std::optional<Shape> shape_of(const Declaration& declared, const char* statement
         }
         shape.push_back(upper < 0 ? 0 : static_cast<std::size_t>(upper) + (bound.lower ? 1 : 0));
     }
-    if (element_count(shape)) return shape;
+    constexpr std::size_t most_dimensions = 64;
+    if (element_count(shape) && shape.size() <= most_dimensions) return shape;
     c.report(statement, "array '" + declared.variable.symbol->name + "' can't have (" + joined(shape) + ") elements",
-             "An array holds at most " + std::to_string(MAX_ARRAY_ELEMENTS) + " elements in all.");
+             "An array holds at most " + std::to_string(MAX_ARRAY_ELEMENTS) + " elements in all, in at most " +
+                 std::to_string(most_dimensions) + " dimensions.");
     return {};
+}
+
+/// The shape of a variable's array, if there is room for so many values of its type.
+std::optional<Shape> shape_of_variable(const Declaration& declared, ExecContext& c) {
+    auto shape = shape_of(declared, "DIM", c);
+    return shape && has_room(declared.type, *element_count(*shape), "DIM", c) ? shape : std::nullopt;
 }
 
 void dim(const Stmt& s, ExecContext& c) {
     for (const Declaration& declared : static_cast<const Declarations&>(*s.detail).all) {
         GameValue value = default_of(declared.type, c);
         if (!declared.bounds.empty())
-            if (const auto shape = shape_of(declared, "DIM", c)) value = make_filled_array(*shape, value);
+            if (const auto shape = shape_of_variable(declared, c)) value = make_filled_array(*shape, value);
         define(declared.variable, std::move(value), c);
     }
 }
@@ -56,7 +64,7 @@ void redim(const Stmt& s, ExecContext& c) {
             store(declared.variable, fill, c);
             continue;
         }
-        const auto shape = shape_of(declared, "DIM", c);
+        const auto shape = shape_of_variable(declared, c);
         if (!shape) continue;
         const GameValue held = declared.variable.eval(c);
         if (Array* array = held.get_if<Array>(); !array || array->is_view())
@@ -80,25 +88,32 @@ void define_type(const Stmt& s, ExecContext& c) {
     c.program.types->define(block.name, std::move(fields));
 }
 
-/// False, after a report: a variable has the name.
-bool define_constant(const Expr& name, GameValue value, ExecContext& c) {
-    Symbol& symbol = name.qualified ? *name.qualified : *name.symbol;
-    if (!symbol.constant && c.has_variable(symbol.name)) {
-        c.report(Report::constant_is_variable, {name.symbol->name});
-        return false;
-    }
-    if (c.slots == c.base.slots)
-        symbol.global.store(std::move(value));
-    else
-        c.slots[name.slot] = std::move(value);
-    symbol.constant = true;
+/// Reports a variable that has the name of a constant to be, and answers whether there is one.
+bool refuse_variable(const Expr& name, ExecContext& c) {
+    const auto is_variable = [&](const Symbol* symbol) {
+        return symbol && !c.is_constant(*symbol, *c.frame) && c.has_variable(symbol->name);
+    };
+    if (!is_variable(name.symbol) && !is_variable(name.qualified)) return false;
+    c.report(Report::constant_is_variable, {name.symbol->name});
     return true;
 }
 
+/// One that a call defines is gone with the call, and its name is free again.
+void define_constant(const Expr& name, GameValue value, ExecContext& c) {
+    if (c.frame == &c.base) {
+        Symbol& symbol = name.qualified ? *name.qualified : *name.symbol;
+        symbol.global.store(std::move(value));
+        symbol.constant = Symbol::EVERYWHERE;
+        return;
+    }
+    c.slots[name.slot] = std::move(value);
+    if (!c.is_constant(*name.symbol, *c.frame)) c.frame->constants.push_back(name.symbol);
+    Symbol::Constant nowhere = Symbol::NOWHERE;
+    name.symbol->constant.compare_exchange_strong(nowhere, Symbol::IN_CALLS);
+}
+
 void constant(const Stmt& s, ExecContext& c) {
-    if (c.has_variable(s.args[0].symbol->name) && !s.args[0].symbol->constant)
-        return c.report(Report::constant_is_variable, {s.args[0].symbol->name});
-    define_constant(s.args[0], s.args[1].eval(c), c);
+    if (!refuse_variable(s.args[0], c)) define_constant(s.args[0], s.args[1].eval(c), c);
 }
 
 struct Enumeration : StmtDetail {
@@ -109,7 +124,8 @@ void enumerate(const Stmt& s, ExecContext& c) {
     std::int64_t next = 0;
     for (const auto& [name, value] : static_cast<const Enumeration&>(*s.detail).members) {
         if (value) next = to_i64(value->eval(c));
-        if (!define_constant(name, next, c)) return;
+        if (refuse_variable(name, c)) return;
+        define_constant(name, next, c);
         next = static_cast<std::int64_t>(static_cast<std::uint64_t>(next) + 1);
     }
 }

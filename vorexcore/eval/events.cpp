@@ -2,11 +2,8 @@
 #include "vorexcore/exec/events.h"
 
 #include "vorexcore/eval/calls.h"
-#include "vorexcore/eval/places.h"
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/statement_rules.h"
-#include "vorexcore/value/letters.h"
-#include "vorexcore/value/object.h"
 
 namespace vorex {
 namespace {
@@ -14,9 +11,7 @@ namespace {
 // ---- registering: args are the id, the receiver if there is one, and the arguments ----
 
 struct Registration : StmtDetail {
-    Expr sub;              // its name
-    bool by_text = false;  // the name is that of a variable, and its text names the SUB
-    std::optional<Expr> receiver;
+    CallTarget target;
     std::optional<Guard> guard;
     bool local = false;
     Expr interval;  // of a timer, in units of `unit` seconds
@@ -32,23 +27,23 @@ std::string_view role_of(std::string_view statement) {
 
 /// The SUB, and the object whose method it is. An event's need not exist before it is fired.
 std::optional<Callback> resolve(const Registration& given, std::string_view statement, ExecContext& c) {
-    const Expr& sub = given.sub;
-    const bool in_space = sub.qualified && is_callable(*sub.qualified);
-    Callback callback{given.by_text ? upper_case(display(sub.eval(c))) : (in_space ? sub.qualified : sub.symbol)->name};
-    const auto look_in = [&](GameValue object, std::string_view method) {
-        if (const Function* found = find_method(object, method, c)) {
-            callback.handler = found->name->name;
-            callback.receiver = std::move(object);
-        }
-    };
-    const std::size_t dot = callback.handler.find('.');
-    if (given.receiver)
-        look_in(given.receiver->eval(c), callback.handler);
-    else if (dot != std::string::npos && !find_callable(c.program, callback.handler))
-        look_in(c.read_by_name(std::string_view(callback.handler).substr(0, dot)), callback.handler.substr(dot + 1));
+    const CallTarget& named = given.target;
+    Callback callback{named.name_now(c)};
+    const Symbol* symbol = named.receiver ? nullptr : find_callable_name(callback.handler, named.space, c);
+    if (!symbol) {
+        const Function* method = nullptr;
+        GameValue object = named.receiver ? named.receiver->eval(c) : GameValue();
+        if (named.receiver)
+            method = find_method(object, callback.handler, c);
+        else
+            std::tie(object, method) = find_method_by_name(callback.handler, named.space, c);
+        if (method) return Callback{.handler = method->name->name, .receiver = std::move(object)};
+    } else {
+        callback.handler = symbol->name;
+    }
     if (statement == "CALL EVENT") return callback;
 
-    const Callable target = find_callable(c.program, callback.handler);
+    const Callable target = symbol ? find_callable(c.program, callback.handler) : Callable();
     if (target) return callback;
     if (target.is_builtin)
         c.report(Report::callback_is_builtin, {statement, callback.handler, role_of(statement)});
@@ -108,10 +103,7 @@ double seconds_of(Pair time_unit) {
 template <const Kind& kind>
 void build_registration(Pair pair, Stmt& made, Builder& b) {
     auto given = std::make_shared<Registration>();
-    CallTarget target = call_target(pair.find(classic::call_basic_target), b);
-    given->sub = b.variable(target.name);
-    given->by_text = target.by_text;
-    given->receiver = std::move(target.receiver);
+    given->target = call_target(pair.find(classic::call_basic_target), b);
     given->guard = guard_of(pair);
     given->local = bool(pair.find(classic::local_modifier));
     std::vector<Expr> own = b.expressions(pair);  // the interval, and the id

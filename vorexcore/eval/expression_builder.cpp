@@ -6,9 +6,7 @@
 namespace vorex {
 namespace {
 
-// Trees are walked by recursion, so their depth has to end somewhere.
-constexpr std::size_t longest_chain = 10'000;  // operands of one level, as in a + b - c
-constexpr std::size_t longest_path = 200;      // members and indices after each other
+constexpr std::ptrdiff_t longest_nested_chain = 32;  // operators of one level, as in a + b - c; more stand side by side
 
 Op op_of(Pair pair) {
     const std::string_view text = pair.trimmed();
@@ -28,19 +26,11 @@ Op op_of(Pair pair) {
     }
 }
 
-Expr fault(std::string message) {
-    Expr made;
-    made.kind = ExprKind::Fault;
-    made.literal = std::move(message);
-    settle(made);
-    return made;
-}
-
 Expr whole_number(std::string_view written, int base) {
     std::int64_t value = 0;
     const std::string_view digits = written.substr(2);
     if (std::from_chars(digits.data(), digits.data() + digits.size(), value, base).ec != std::errc())
-        return fault("`" + std::string(written) + "` is too large a number");
+        return fault_node("`" + std::string(written) + "` is too large a number");
     Expr made;
     made.literal = static_cast<double>(value);
     settle(made);
@@ -138,21 +128,20 @@ std::vector<Expr> Builder::expressions(Pair pair) {
 
 /// Operands with operators between them, from left to right; ^ has just one operator in a level.
 Expr Builder::chain(Pair pair) {
+    const bool side_by_side = std::ranges::distance(pair.children()) / 2 > longest_nested_chain;
     auto at = pair.children().begin();
-    Expr left = expression(*at);
-    std::size_t operands = 1;
+    std::vector<Expr> operands;
+    operands.push_back(expression(*at));
     while (++at != std::default_sentinel) {
-        if (++operands > longest_chain) return fault("This expression is too long");
         Expr made;
-        made.kind = ExprKind::Binary;
+        made.kind = side_by_side ? ExprKind::Unary : ExprKind::Binary;
         made.op = op_of(*at);
-        made.items.reserve(2);
-        made.items.push_back(std::move(left));
+        if (!side_by_side) made.items = std::exchange(operands, {});
         made.items.push_back(expression(*++at));
         settle(made);
-        left = std::move(made);
+        operands.push_back(std::move(made));
     }
-    return left;
+    return side_by_side ? node(ExprKind::Chain, std::move(operands)) : std::move(operands[0]);
 }
 
 Expr Builder::indexed(Expr object, Pair arg_list, bool by_name) {
@@ -167,16 +156,7 @@ Expr Builder::indexed(Expr object, Pair arg_list, bool by_name) {
     return node(ExprKind::Index, std::move(arguments));
 }
 
-Expr Builder::member_of(Expr object, Pair ident) {
-    Expr made;
-    made.kind = ExprKind::MemberAccess;
-    made.symbol = symbol(ident);
-    if (object.kind == ExprKind::Var || object.kind == ExprKind::Pseudo)  // it may be a name in a NAMESPACE
-        made.qualified = program.intern(object.symbol->name + "." + made.symbol->name);
-    made.items.push_back(std::move(object));
-    settle(made);
-    return made;
-}
+Expr Builder::member_of(Expr object, Pair ident) { return member_node(std::move(object), *symbol(ident), program); }
 
 Expr Builder::postfix(Pair pair) {
     auto at = pair.children().begin();
@@ -185,9 +165,7 @@ Expr Builder::postfix(Pair pair) {
                 : first.rule() == classic::expression ? expression(first)
                                                       : literal(first);
     bool by_name = made.kind == ExprKind::Var || made.kind == ExprKind::Pseudo;
-    std::size_t length = 0;
     for (; ++at != std::default_sentinel; by_name = false) {
-        if (++length > longest_path) return fault("This expression is too long");
         const Pair step = (*at).child();
         if (step.rule() == classic::member_access)
             made = member_of(std::move(made), step.child());
@@ -264,8 +242,7 @@ Expr Builder::place(Pair lvalue) {
         made = node(ExprKind::Deref, std::move(name));
     }
     bool by_name = !by_text;
-    for (std::size_t length = 0; ++at != std::default_sentinel; by_name = false) {
-        if (++length > longest_path) return fault("This expression is too long");
+    for (; ++at != std::default_sentinel; by_name = false) {
         const Pair step = (*at).child();
         if (step.rule() == classic::lvalue_member)
             made = member_of(std::move(made), step.child());

@@ -1,10 +1,12 @@
 // Evaluating expressions: each kind of node has a function here.
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <array>
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/operators.h"
+#include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/shared_records.h"
 #include "vorexcore/eval/variables.h"
@@ -23,7 +25,6 @@ GameValue variable(const Expr& e, ExecContext& c) { return c.read(e.slot, *e.sym
 GameValue variable_in_space(const Expr& e, ExecContext& c) { return read_variable(e, c); }
 GameValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }
 GameValue pseudo_variable(const Expr& e, ExecContext& c) { return e.symbol->pseudo(c); }
-GameValue dereferenced(const Expr& e, ExecContext& c) { return read_path(upper_case(display(e.items[0].eval(c))), c); }
 GameValue fault(const Expr& e, ExecContext& c) {
     c.report("", e.literal.text());
     return 0;
@@ -31,7 +32,8 @@ GameValue fault(const Expr& e, ExecContext& c) {
 
 // ---- operators ----
 
-GameValue unary(const Expr& e, ExecContext& c) { return operate_slowly(e.op, e.items[0].eval(c), {}, c); }
+GameValue negative(const Expr& e, ExecContext& c) { return negate(e.items[0].eval(c)); }
+GameValue opposite(const Expr& e, ExecContext& c) { return !truthy(e.items[0].eval(c)); }
 GameValue both(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) && truthy(e.items[1].eval(c)); }
 GameValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) || truthy(e.items[1].eval(c)); }
 
@@ -52,20 +54,14 @@ void settle_binary(Expr& e) {
     ((e.op == ops ? void(e.run = binary<ops>) : void()), ...);
 }
 
-constexpr std::uint16_t steep = 50;  // operators below each other on the left that recursion takes
-
-/// A long sum leans to the left, one level an operator. It is worked out from its far end, without recursion.
-GameValue long_chain(const Expr& e, ExecContext& c) {
-    std::vector<const Expr*> steps;
-    const Expr* at = &e;
-    for (; at->run == long_chain; at = &at->items[0]) steps.push_back(at);
-    GameValue result = at->eval(c);
-    for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
-        const Expr& right = (*step)->items[1];
-        switch ((*step)->op) {
+GameValue chain(const Expr& e, ExecContext& c) {
+    GameValue result = e.items[0].eval(c);
+    for (const Expr& step : std::span(e.items).subspan(1)) {
+        const Expr& right = step.items[0];
+        switch (step.op) {
             case Op::And: result = truthy(result) && truthy(right.eval(c)); break;
             case Op::Or: result = truthy(result) || truthy(right.eval(c)); break;
-            default: result = operate_slowly((*step)->op, result, right.eval(c), c);
+            default: result = operate_slowly(step.op, result, right.eval(c), c);
         }
     }
     return result;
@@ -123,8 +119,7 @@ GameValue member_of(const GameValue& object, const Expr& access, ExecContext& c)
         }
         case Kind::ARRAY: return 0;
         case Kind::COORDINATE: {
-            const std::size_t axis = name.size() == 1 ? std::string_view("XYZW").find(name[0]) : std::string::npos;
-            if (axis != std::string::npos) return object.as<Coordinate>().place.at(axis);
+            if (const auto axis = axis_of(name)) return object.as<Coordinate>().place.at(*axis);
             c.report(Report::coordinate_property_unknown, {name});
             return 0;
         }
@@ -146,7 +141,8 @@ GameValue member(const Expr& e, ExecContext& c) {
 GameValue indexed(const Expr& e, ExecContext& c) {
     const Expr& object = e.items[0];
     const std::span<const Expr> arguments = std::span(e.items).subspan(1);
-    if (object.kind == ExprKind::Deref) return call_by_text(upper_case(display(object.items[0].eval(c))), arguments, c);
+    if (object.kind == ExprKind::Deref)
+        return call_by_text(name_behind(object.items[0], c), space_of(object.items[0]), arguments, c);
     if (object.kind != ExprKind::MemberAccess) {
         const GameValue from = object.eval(c);
         return choose(from, eval_all(arguments, c), object, c);
@@ -171,7 +167,8 @@ std::vector<GameValue> eval_all(std::span<const Expr> expressions, ExecContext& 
     return values;
 }
 
-GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context) {
+GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context,
+                 bool called) {
     if (const auto* object = from.get_if<Object>()) {
         GameValue field = indices.size() == 1 ? object->get_any_case(upper_case(display(indices[0]))) : GameValue();
         return field.is_set() ? field : GameValue();
@@ -181,10 +178,15 @@ GameValue choose(const GameValue& from, std::span<const GameValue> indices, cons
         const Shape shape = array->shape();
         GameValue found = at.size() < shape.size() ? array->slice(at) : array->get(at);
         if (found.is_set()) return found;
-        if (at.size() < shape.size())
-            context.report(Report::partial_index_out_of_bounds, {joined(at), joined(shape)});
-        else
+        if (at.size() >= shape.size())
             refuse_index(name_of(what), at, shape, context);
+        else if (called)
+            context.report("ARRAY",
+                           fmt::format("Partial index ({}) out of bounds for array '{}' with shape ({})", joined(at),
+                                       name_of(what), joined(shape)),
+                           worded(Report::partial_index_out_of_bounds, {"", ""}).tip);
+        else
+            context.report(Report::partial_index_out_of_bounds, {joined(at), joined(shape)});
         return 0;
     }
     if (is_nothing(from))
@@ -194,14 +196,38 @@ GameValue choose(const GameValue& from, std::span<const GameValue> indices, cons
     return 0;
 }
 
+Expr member_node(Expr object, Symbol& member, Program& program) {
+    Expr made;
+    made.kind = ExprKind::MemberAccess;
+    made.symbol = &member;
+    if (is_name(object)) made.qualified = program.intern(object.symbol->name + "." + member.name);
+    made.items.push_back(std::move(object));
+    settle(made);
+    return made;
+}
+
+Expr fault_node(std::string message) {
+    Expr made;
+    made.kind = ExprKind::Fault;
+    made.literal = std::move(message);
+    settle(made);
+    return made;
+}
+
 void settle(Expr& e) {
+    constexpr std::uint16_t highest = 1000;
+    for (const Expr& item : e.items) e.height = std::max<std::uint16_t>(e.height, item.height + 1);
+    if (e.height > highest) {
+        e = fault_node("This expression is nested too deeply");
+        e.height = highest;  // and so is all that holds it
+    }
     switch (e.kind) {
         case ExprKind::Number:
         case ExprKind::String: e.run = literal; break;
         case ExprKind::Var: e.run = e.qualified ? variable_in_space : variable; break;
         case ExprKind::Named: e.run = variable_by_name; break;
         case ExprKind::Pseudo: e.run = pseudo_variable; break;
-        case ExprKind::Deref: e.run = dereferenced; break;
+        case ExprKind::Deref: e.run = read_behind; break;
         case ExprKind::Range: e.run = range_literal; break;
         case ExprKind::Coordinate: e.run = coordinate_literal; break;
         case ExprKind::Mutation: e.run = mutation_literal; break;
@@ -211,15 +237,13 @@ void settle(Expr& e) {
         case ExprKind::Index: e.run = indexed; break;
         case ExprKind::ObjectLiteral: e.run = object_literal; break;
         case ExprKind::ArrayLiteral: e.run = array_literal; break;
-        case ExprKind::Unary: e.run = unary; break;
+        case ExprKind::Unary: e.run = e.op == Op::Not ? opposite : negative; break;
+        case ExprKind::Chain: e.run = chain; break;
         case ExprKind::Fault: e.run = fault; break;
         case ExprKind::Binary:
             e.run = e.op == Op::And ? both : either;
             settle_binary<Op::Add, Op::Sub, Op::Mul, Op::Div, Op::IntDiv, Op::Mod, Op::Pow, Op::Eq, Op::Ne, Op::Lt,
                           Op::Le, Op::Gt, Op::Ge>(e);
-            if (e.items[0].kind != ExprKind::Binary) break;
-            e.count = std::min<std::uint16_t>(e.items[0].count + 1, steep);
-            if (e.count == steep) e.run = long_chain;
             break;
     }
     settle_shared_record(e);

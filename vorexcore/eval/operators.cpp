@@ -33,7 +33,7 @@ double non_finite_part(const GameValue& value) {
 
 GameValue checked(Op op, GameValue result, ExecContext& context) {
     if (!result.is_set()) {
-        context.report("", "That text would be too long", "A text holds at most 64 MiB.");
+        context.report("", "The result would be too large", "A text or a mutation holds at most 64 MiB.");
         return 0.0;
     }
     return has_non_finite(result) ? refuse_non_finite(op, non_finite_part(result), context) : result;

@@ -4,15 +4,13 @@
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/shared_records.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
-#include "vorexerror/trim.h"
 
 namespace vorex {
-
-static Expr place_behind(const Expr& dereferenced, ExecContext& c);
 
 namespace {
 
@@ -28,28 +26,28 @@ const Expr* variable_behind(const Expr& name, const Frame& frame) {
     return argument.kind == ExprKind::Var ? &argument : nullptr;
 }
 
-void assign(const Expr& variable, GameValue value, ExecContext& c) {
+/// What is stored into a BYREF parameter goes on to the caller's variable, unless that is a constant.
+void assign(const Expr& variable, GameValue value, ExecContext& c, bool minds_constant_behind = false) {
     const Expr* name = &variable;
     const Frame* frame = c.frame;
+    if (c.refuse_constant(*name->symbol, *frame)) return;
     while (const Expr* behind = variable_behind(*name, *frame)) {
-        if (behind->symbol->constant) return c.refuse_constant(*behind->symbol);
+        if (minds_constant_behind && c.refuse_constant(*behind->symbol, *frame->caller)) return;
         frame->slots[name->slot] = value;
         name = behind;
         frame = frame->caller;
+        if (c.is_constant(*name->symbol, *frame)) return;
     }
-    if (name->symbol->constant) return c.refuse_constant(*name->symbol);
     GameValue& local = frame->slots[name->slot];
     if (local.is_set()) {
         local = std::move(value);
         return;
     }
-    // In a NAMESPACE a name is its own, unless the program has a variable of the bare name.
+    // In a NAMESPACE a new name of the top level becomes its own, and from then on means that, as it does when read.
     Symbol* own = name->qualified;
-    const bool may_be_outside = name->symbol->in_base || name->symbol->stored;
-    if (own && !(may_be_outside && c.has_variable(name->symbol->name)) &&
-        (frame->slots == c.base.slots || own->global.is_set())) {
-        if (own->constant) return c.refuse_constant(*own);
-        own->global.store(std::move(value));
+    if (own && (own->global.is_set() || (frame == &c.base && !c.has_outer(*name->symbol)))) {
+        own->stored = true;
+        if (!c.refuse_constant(*own, *frame)) own->global.store(std::move(value));
         return;
     }
     c.assign_outer(frame->slots, name->slot, *name->symbol, std::move(value));
@@ -82,6 +80,17 @@ struct Element {
     std::span<const Expr> indices;
 };
 
+/// What reports call a place that is stored into.
+std::string target_name(const Expr& place) {
+    if (place.kind == ExprKind::MemberAccess) return target_name(place.items[0]) + "." + place.symbol->name;
+    return is_name(place) ? place.symbol->name : "<array>";
+}
+
+/// A name, also one with its NAMESPACE in front.
+bool is_variable(const Expr& place) {
+    return is_name(place) || (place.kind == ExprKind::MemberAccess && dotted_variable(place).is_set());
+}
+
 /// What a field holds, or a new object if it holds nothing.
 GameValue container_in_field(const GameValue& owner, const std::string& name) {
     Object* object = owner.get_if<Object>();
@@ -91,9 +100,16 @@ GameValue container_in_field(const GameValue& owner, const std::string& name) {
     return held;
 }
 
-GameValue container_in(const GameValue& from, const std::vector<GameValue>& indices, const Expr& what, ExecContext& c) {
-    if (from.kind() == Kind::ARRAY) return choose(from, indices, what, c);
-    return indices.size() == 1 ? container_in_field(from, key_of(indices[0])) : GameValue::unset();
+/// An element or field; with fewer indices than it has dimensions, a part of the array, where `parts` will do.
+GameValue container_in(const GameValue& from, const std::vector<GameValue>& indices, const Expr& what, bool parts,
+                       ExecContext& c) {
+    const Array* array = from.get_if<Array>();
+    if (!array) return indices.size() == 1 ? container_in_field(from, key_of(indices[0])) : GameValue::unset();
+    const std::vector<std::int64_t> at = places(indices);
+    const bool is_part = parts && at.size() < array->rank();
+    GameValue found = is_part ? array->slice(at) : array->get(at);
+    if (!found.is_set()) refuse_index(is_part ? "<array>" : target_name(what), at, array->shape(), c);
+    return found;
 }
 
 /// The value that something is to be stored into. An object is made where nothing is yet; another kind of value stays
@@ -108,7 +124,7 @@ GameValue container_at(const Expr& place, ExecContext& c) {
         case ExprKind::Index: {
             const Element element(place);
             const GameValue from = container_at(*element.container, c);
-            return container_in(from, eval_all(element.indices, c), *element.container, c);
+            return container_in(from, eval_all(element.indices, c), *element.container, true, c);
         }
         case ExprKind::Deref: return container_at(place_behind(place, c), c);
         default: {
@@ -122,18 +138,28 @@ GameValue container_at(const Expr& place, ExecContext& c) {
     }
 }
 
-/// A coordinate never changes, so the variable gets another one.
-bool store_axis(const Expr& variable, const std::string& member, const GameValue& value, ExecContext& c) {
-    const std::size_t axis = member.size() == 1 ? std::string_view("XYZW").find(member[0]) : std::string::npos;
-    if (axis == std::string::npos || variable.kind != ExprKind::Var) return false;
-    const GameValue held = variable.eval(c);
+/// A coordinate never changes, so there is another one with that axis set. Unset if it is none, or has no such axis.
+GameValue with_axis(const GameValue& held, const std::string& member, const GameValue& value) {
     const auto* old = held.get_if<Coordinate>();
-    if (!old) return false;
-    Components parts(std::max(old->place.size(), axis + 1));
+    const auto axis = axis_of(member);
+    if (!old || !axis) return GameValue::unset();
+    Components parts(std::max(old->place.size(), *axis + 1));
     std::ranges::copy(old->place, parts.begin());
-    parts[axis] = to_f64(value);
-    store(variable, coordinate(std::move(parts)), c);
-    return true;
+    parts[*axis] = to_f64(value);
+    return coordinate(std::move(parts));
+}
+
+void store_member_of_element(const Expr& owner, const std::string& name, GameValue value, ExecContext& c) {
+    const Element element(owner);
+    const std::vector<GameValue> indices = eval_all(element.indices, c);
+    const GameValue from = container_at(*element.container, c);
+    const GameValue into = container_in(from, indices, *element.container, false, c);
+    if (Object* object = into.get_if<Object>()) return object->set_any_case(name, std::move(value));
+    if (from.kind() == Kind::ARRAY && into.is_set())
+        c.report(Report::member_set_on_element,
+                 {name, target_name(*element.container), joined(places(indices)), kind_name(into)});
+    else if (into.is_set())
+        c.report(Report::member_set_on_key, {name, target_name(*element.container), joined(indices), kind_name(into)});
 }
 
 void store_member(const Expr& place, GameValue value, ExecContext& c) {
@@ -141,82 +167,39 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
     const std::string& name = place.symbol->name;
     if (store_shared_field(owner, name, value, c)) return;
     if (dotted_variable(place).is_set()) {
-        if (place.qualified->constant) return c.refuse_constant(*place.qualified);
-        return place.qualified->global.store(std::move(value));
-    }
-    if (store_axis(owner, name, value, c)) return;
-    if (owner.kind != ExprKind::FuncCall && owner.kind != ExprKind::Index) {
-        if (Object* object = container_at(owner, c).get_if<Object>()) object->set_any_case(name, std::move(value));
+        if (!c.refuse_constant(*place.qualified, *c.frame)) place.qualified->global.store(std::move(value));
         return;
     }
-    const Element element(owner);
-    const std::vector<GameValue> indices = eval_all(element.indices, c);
-    const GameValue from = container_at(*element.container, c);
-    const GameValue into = container_in(from, indices, *element.container, c);
-    if (Object* object = into.get_if<Object>())
-        object->set_any_case(name, std::move(value));
-    else if (into.is_set())
-        c.report(from.kind() == Kind::ARRAY ? Report::member_set_on_element : Report::member_set_on_key,
-                 {name, name_of(*element.container), joined(indices), kind_name(into)});
+    if (owner.kind == ExprKind::FuncCall || owner.kind == ExprKind::Index)
+        return store_member_of_element(owner, name, std::move(value), c);
+    if (owner.kind == ExprKind::Deref)
+        return store(member_node(place_behind(owner, c), *place.symbol, c.program), std::move(value), c);
+
+    const bool in_variable = is_variable(owner);
+    const GameValue outer = in_variable ? GameValue() : container_at(owner.items[0], c);
+    const GameValue held = !in_variable                             ? container_in_field(outer, owner.symbol->name)
+                           : is_name(owner) && owner.symbol->pseudo ? container_at(owner, c)
+                                                                    : owner.eval(c);
+    if (Object* object = held.get_if<Object>()) return object->set_any_case(name, std::move(value));
+    GameValue moved = with_axis(held, name, value);
+    if (in_variable)
+        store(owner, moved.is_set() ? std::move(moved) : make_object({{name, std::move(value)}}), c);
+    else if (moved.is_set())
+        outer.as<Object>().set_any_case(owner.symbol->name, std::move(moved));
 }
 
-// ---- places that a text names ----
-
-struct Step {
-    std::string name;
-    std::vector<std::string> indices;
-};
-
-/// None if the text is no path: it is a single name then, whatever it consists of.
-std::vector<Step> steps_of(std::string_view path) {
-    std::vector<Step> steps(1);
-    int depth = 0;
-    for (const char letter : path) {
-        Step& step = steps.back();
-        if (letter == '(' && depth++ == 0) {
-            step.indices.emplace_back();
-        } else if (letter == ')' && --depth <= 0) {
-            if (depth < 0) return {};
-        } else if (letter == ',' && depth == 1) {
-            step.indices.emplace_back();
-        } else if (letter == '.' && depth == 0) {
-            steps.emplace_back();
-        } else {
-            (depth ? step.indices.back() : step.name) += letter;
-        }
-    }
-    const bool nameless = std::ranges::any_of(steps, [](const Step& step) { return trim(step.name).empty(); });
-    return depth || nameless ? std::vector<Step>() : steps;
-}
-
-std::vector<std::int64_t> places_of(const Step& step, ExecContext& c) {
-    std::vector<std::int64_t> at;
-    for (const std::string& index : step.indices) {
-        const std::string_view written = trim(index);
-        const auto number = parse_integer(written);
-        at.push_back(std::max<std::int64_t>(0, number ? *number : to_i64(c.read_by_name(upper_case(written)))));
-    }
-    return at;
-}
-
-GameValue chosen_silently(GameValue from, const std::vector<std::int64_t>& at) {
-    if (at.empty()) return from;
-    const auto* array = from.get_if<Array>();
-    GameValue found = array ? array->get(at) : GameValue();
-    return found.is_set() ? found : GameValue();
-}
-
-/// The variable of that name: a slot of the running body, if that mentions it.
-Expr variable_named(std::string_view name, ExecContext& c) {
-    Expr made;
-    made.symbol = c.program.intern(name);
-    made.symbol->stored = true;
-    const Names& names = c.frame->function ? c.frame->function->names : c.program.main_names;
-    const auto found = std::ranges::find(names.list, made.symbol);
-    made.slot = static_cast<int>(found - names.list.begin());
-    made.kind = found != names.list.end() ? ExprKind::Var : ExprKind::Named;
-    settle(made);
-    return made;
+void store_element_of(const Expr& container, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
+    if (container.kind == ExprKind::Deref)
+        return store_element_of(place_behind(container, c), indices, std::move(value), c);
+    const GameValue into = container_at(container, c);
+    if (Object* object = into.get_if<Object>(); object && indices.size() == 1)
+        return object->set_any_case(key_of(indices[0]), std::move(value));
+    Array* array = into.get_if<Array>();
+    const std::vector<std::int64_t> at = places(indices);
+    if (!array || array->set(at, std::move(value))) return;
+    if (is_variable(container)) return refuse_index(target_name(container), at, array->shape(), c);
+    const bool is_field = container.kind == ExprKind::MemberAccess;
+    c.report(Report::index_out_of_bounds_plain, {is_field ? container.symbol->name : "<nested array>", joined(at)});
 }
 
 }  // namespace
@@ -234,18 +217,16 @@ void store(const Expr& place, GameValue value, ExecContext& c) {
 }
 
 void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
-    const Element element(place);
-    const GameValue into = container_at(*element.container, c);
-    if (Array* array = into.get_if<Array>()) {
-        const std::vector<std::int64_t> at = places(indices);
-        if (!array->set(at, std::move(value))) refuse_index(name_of(*element.container), at, array->shape(), c);
-    } else if (Object* object = into.get_if<Object>(); object && indices.size() == 1) {
-        object->set_any_case(key_of(indices[0]), std::move(value));
-    }
+    store_element_of(*Element(place).container, indices, std::move(value), c);
+}
+
+void assign_to(const Expr& place, GameValue value, ExecContext& c) {
+    if (place.kind == ExprKind::Var) return assign(place, std::move(value), c, true);
+    store(place, std::move(value), c);
 }
 
 void define(const Expr& variable, GameValue value, ExecContext& c) {
-    if (variable.symbol->constant) return c.refuse_constant(*variable.symbol);
+    if (c.refuse_constant(*variable.symbol, *c.frame)) return;
     GameValue& local = c.slots[variable.slot];
     if (c.slots == c.base.slots) {
         local = GameValue::unset();  // a loop's variable would hide it
@@ -258,61 +239,8 @@ void define(const Expr& variable, GameValue value, ExecContext& c) {
 }
 
 void bind(const Expr& variable, GameValue value, ExecContext& c) {
+    if (variable_behind(variable, *c.frame)) return assign(variable, std::move(value), c);
     c.bind(variable.slot, *variable.symbol, std::move(value));
-}
-
-/// What the text behind an & names, its indices settled.
-static Expr place_behind(const Expr& dereferenced, ExecContext& c) {
-    const std::string path = upper_case(display(dereferenced.items[0].eval(c)));
-    const std::vector<Step> steps = steps_of(path);
-    if (steps.empty()) return variable_named(path, c);
-    Expr place = variable_named(steps[0].name, c);
-    for (const Step& step : steps) {
-        if (&step != steps.data()) {
-            Expr made;
-            made.kind = ExprKind::MemberAccess;
-            made.symbol = c.program.intern(step.name);
-            if (place.kind == ExprKind::Var || place.kind == ExprKind::Named)
-                made.qualified = c.program.intern(place.symbol->name + "." + step.name);
-            made.items.push_back(std::move(place));
-            settle(made);
-            place = std::move(made);
-        }
-        if (step.indices.empty()) continue;
-        Expr made;
-        made.kind = ExprKind::Index;
-        made.items.push_back(std::move(place));
-        for (const std::int64_t at : places_of(step, c)) {
-            Expr& index = made.items.emplace_back();
-            index.literal = at;
-            settle(index);
-        }
-        settle(made);
-        place = std::move(made);
-    }
-    return place;
-}
-
-GameValue read_path(std::string_view path, ExecContext& c) {
-    const std::vector<Step> steps = steps_of(path);
-    if (steps.size() <= 1 && (steps.empty() || steps[0].indices.empty())) return c.read_by_name(path);
-    // The longest beginning that a variable bears as its name: NAMESPACEs have names with dots.
-    std::size_t known = 1;
-    std::string name = steps[0].name;
-    std::string longer = name;
-    for (std::size_t i = 1; i < steps.size() && steps[i - 1].indices.empty() && steps[i].indices.empty(); ++i) {
-        longer += "." + steps[i].name;
-        if (!c.has_variable(longer)) continue;
-        name = longer;
-        known = i + 1;
-    }
-    GameValue value = chosen_silently(c.read_by_name(name), places_of(steps[known - 1], c));
-    for (std::size_t i = known; i < steps.size(); ++i) {
-        const auto* object = value.get_if<Object>();
-        GameValue field = object ? object->get_any_case(steps[i].name) : GameValue();
-        value = chosen_silently(field.is_set() ? std::move(field) : GameValue(), places_of(steps[i], c));
-    }
-    return value;
 }
 
 // ---- for reports ----

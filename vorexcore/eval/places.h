@@ -11,6 +11,8 @@
 namespace vorex {
 
 void store(const Expr& place, GameValue value, ExecContext& context);
+/// The same for an assignment, which alone minds that a BYREF parameter stands for a constant.
+void assign_to(const Expr& place, GameValue value, ExecContext& context);
 /// Stores into an element whose indices have been evaluated.
 void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& context);
 /// As DIM does: the variable begins anew where the statement stands, whatever lies further out.
@@ -18,16 +20,20 @@ void define(const Expr& variable, GameValue value, ExecContext& context);
 /// As loops do with theirs: always in the innermost frame.
 void bind(const Expr& variable, GameValue value, ExecContext& context);
 
-/// The value of the place that a text in capitals names, as "SQUAD(2).NAME"; INTEGER 0 where there is nothing.
-GameValue read_path(std::string_view path, ExecContext& context);
-
-/// What parentheses behind a value choose from it: an element, a part of an array or a field. `what` is for reports.
-GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context);
+/// What parentheses behind a value choose from it: an element, a part of an array or a field. The rest is for reports:
+/// `what` stands before the parentheses, and is `called` if it might as well have been a function's name.
+GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context,
+                 bool called = false);
 
 /// The value of a variable that a NAMESPACE holds, if the member of a name turns out to be one.
 inline GameValue dotted_variable(const Expr& access) {
     const Symbol* name = access.qualified;
     return name && name->stored.load(std::memory_order_relaxed) ? name->global.load() : GameValue::unset();
+}
+/// Which part of a coordinate a member names.
+inline std::optional<std::size_t> axis_of(std::string_view member) {
+    const std::size_t axis = member.size() == 1 ? std::string_view("XYZW").find(member[0]) : member.npos;
+    return axis == member.npos ? std::nullopt : std::optional(axis);
 }
 /// What a name reads as before anything is stored there.
 inline bool is_nothing(const GameValue& value) {

@@ -2,7 +2,7 @@
 #include "vorexcore/eval/procedures.h"
 
 #include "vorexcore/eval/calls.h"
-#include "vorexcore/eval/places.h"
+#include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
@@ -57,74 +57,64 @@ void build_namespace(Pair pair, Stmt& made, Builder& b) {
     made.run = run_namespace;
 }
 
-void build_nothing(Pair, Stmt& made, Builder&) {
-    made.run = [](const Stmt&, ExecContext&) {};
-}
-
 // ---- calls ----
-
-struct GuardedCall : StmtDetail {
-    Guard guard;
-    std::string name;
-};
 
 void call_plainly(const Stmt& s, ExecContext& c) { s.args[0].eval(c); }
 
-void call_guarded(const Stmt& s, ExecContext& c) {
-    const auto& guarded = static_cast<const GuardedCall&>(*s.detail);
-    const Admission admission = check_call_guard(c, guarded.name, &guarded.guard);
-    if (!admission) return;
-    const OnceRun once(admission.once, c, "CALL", guarded.name);
-    if (once) s.args[0].eval(c);
-}
+/// A CALL that has more to it than a name. args are the arguments.
+struct NamedCall : StmtDetail {
+    CallTarget target;
+    std::optional<Guard> guard;
+};
 
-/// CALL with a receiver: items[0] is the object, the rest are the arguments.
-GameValue call_method(const Expr& e, ExecContext& c) {
-    const GameValue receiver = e.items[0].eval(c);
+/// The method that a receiver has; null after a report.
+const Function* method_of(const GameValue& receiver, const std::string& name, ExecContext& c) {
     const Object* object = receiver.get_if<Object>();
+    const Function* method = find_method(receiver, name, c);
     if (!object || object->class_name.empty())
         c.report(Report::method_receiver_untyped);
-    else if (const Function* method = find_method(receiver, e.symbol->name, c))
-        return call(*method, std::span(e.items).subspan(1), receiver, c);
-    else
-        c.report(Report::method_missing, {object->class_name, e.symbol->name});
-    return 0;
+    else if (!method)
+        c.report(Report::method_missing, {object->class_name, name});
+    return method;
 }
 
-/// "GEO.AREA" is a SUB in a NAMESPACE, or the method of what the variable GEO holds.
-GameValue call_dotted(const Expr& e, ExecContext& c) {
-    return is_callable(*e.symbol) ? call_symbol(*e.symbol, e.items, c) : call_by_text(e.symbol->name, e.items, c);
-}
-GameValue call_behind(const Expr& e, ExecContext& c) {
-    return call_by_text(upper_case(display(e.items[0].eval(c))), std::span(e.items).subspan(1), c);
+void call_named(const Stmt& s, ExecContext& c) {
+    const auto& given = static_cast<const NamedCall&>(*s.detail);
+    const CallTarget& target = given.target;
+    const std::string name = target.name_now(c);
+    Admission admission = check_call_guard(c, name, given.guard ? &*given.guard : nullptr);
+    if (!admission) return;
+    if (!target.receiver) {
+        if (const OnceRun once(admission.once, c, "CALL", name); once) call_by_text(name, target.space, s.args, c);
+        return;
+    }
+    const GameValue receiver = target.receiver->eval(c);
+    const Function* method = method_of(receiver, name, c);
+    if (!method) return;
+    if (admission.once.running) admission.once.running = c.program.once_lock(method->name->name);
+    if (const OnceRun once(admission.once, c, "CALL", method->name->name); once) call(*method, s.args, receiver, c);
 }
 
 }  // namespace
 
+std::string CallTarget::name_now(ExecContext& c) const { return holder ? name_behind(*holder, c) : name; }
+
 CallTarget call_target(Pair pair, Builder& b) {
-    CallTarget target;
     std::vector<Pair> parts;
-    bool indexed = false;
-    std::size_t names = 0;
-    for (Pair child : pair.children()) {
-        target.by_text |= child.rule() == classic::call_deref;
-        if (child.rule() == classic::call_deref) continue;
-        indexed |= child.rule() == classic::receiver_index;
-        names += child.rule() == classic::ident;
-        parts.push_back(child);
-    }
-    target.name = Builder::name(parts.back());
-    if (parts.size() == 1) return target;
-    if (!indexed && names == 2) {
-        target.name = Builder::name(parts.front()) + "." + target.name;
+    for (Pair child : pair.children())
+        if (child.rule() != classic::call_deref) parts.push_back(child);
+    CallTarget target{Builder::name(parts.back()), b.space.empty() ? "" : b.space + "."};
+    parts.pop_back();
+    if (parts.size() <= 1) {
+        // "GEO.AREA" is a SUB in a NAMESPACE, or the method of what the variable GEO holds.
+        if (!parts.empty()) target.name = b.variable(parts[0]).symbol->name + "." + target.name;
+        if (pair.find(classic::call_deref)) target.holder = b.variable(target.name);
         return target;
     }
-    parts.pop_back();
     Expr receiver = b.variable(parts.front());
-    bool by_name = true;
-    for (std::size_t i = 1; i < parts.size(); ++i, by_name = false)
+    for (std::size_t i = 1; i < parts.size(); ++i)
         receiver = parts[i].rule() == classic::ident ? b.member_of(std::move(receiver), parts[i])
-                                                     : b.indexed(std::move(receiver), parts[i].child(), by_name);
+                                                     : b.indexed(std::move(receiver), parts[i].child(), i == 1);
     target.receiver = std::move(receiver);
     return target;
 }
@@ -150,31 +140,19 @@ void define_procedures(const Block& block, ExecContext& c) {
 namespace {
 
 void build_call(Pair pair, Stmt& made, Builder& b) {
-    CallTarget target = call_target(pair.child(), b);
-    std::vector<Expr> arguments = b.expressions(pair.find(classic::arg_list));
-    Expr call = b.variable(target.name);
-    call.kind = ExprKind::FuncCall;
-    settle(call);
-    if (target.receiver) {
-        call.run = call_method;
-        arguments.insert(arguments.begin(), std::move(*target.receiver));
-        made.unbuffered = "that statement";
-    } else if (target.by_text) {
-        call.run = call_behind;
-        arguments.insert(arguments.begin(), b.variable(target.name));
-    } else if (target.name.find('.') != std::string::npos) {
-        call.run = call_dotted;
+    auto named = std::make_shared<NamedCall>();
+    const CallTarget& target = named->target = call_target(pair.child(), b);
+    named->guard = guard_of(pair);
+    const Pair arguments = pair.find(classic::arg_list);
+    if (!named->guard && !target.receiver && !target.holder && target.name.find('.') == std::string::npos) {
+        made.args.push_back(b.indexed(b.variable(target.name), arguments, true));
+        made.run = call_plainly;
+        return;
     }
-    call.items = std::move(arguments);
-    made.args.push_back(std::move(call));
-    made.run = call_plainly;
-    if (auto guard = guard_of(pair)) {
-        auto guarded = std::make_shared<GuardedCall>();
-        guarded->guard = std::move(*guard);
-        guarded->name = target.name;
-        made.detail = std::move(guarded);
-        made.run = call_guarded;
-    }
+    if (target.receiver) made.unbuffered = "that statement";
+    made.args = b.expressions(arguments);
+    made.detail = std::move(named);
+    made.run = call_named;
 }
 
 void build_return(Pair pair, Stmt& made, Builder& b) {
@@ -186,14 +164,8 @@ void build_return(Pair pair, Stmt& made, Builder& b) {
 }
 
 constexpr StatementRule rules[] = {
-    {classic::sub_def, build_procedure},
-    {classic::function_def, build_procedure},
-    {classic::define_sub_stmt, build_nothing},
-    {classic::declare_sub_stmt, build_nothing},
-    {classic::define_function_stmt, build_nothing},
-    {classic::declare_function_stmt, build_nothing},
-    {classic::namespace_stmt, build_namespace},
-    {classic::call_basic_stmt, build_call, nullptr},
+    {classic::sub_def, build_procedure},           {classic::function_def, build_procedure},
+    {classic::namespace_stmt, build_namespace},    {classic::call_basic_stmt, build_call, nullptr},
     {classic::return_stmt, build_return, nullptr},
 };
 

@@ -10,9 +10,12 @@ namespace vorex {
 
 /// The SUB behind CALL, CALL TIMER and their kin.
 struct CallTarget {
-    std::string name;              // of the SUB or method; "GEO.AREA" stays one name
-    std::optional<Expr> receiver;  // whose method it is
-    bool by_text = false;          // &name: the variable's text names the SUB
+    std::string name;                   // of the SUB or method; "GEO.AREA" stays one name
+    std::string space;                  // the NAMESPACE that the statement stands in, as space_of() says it
+    std::optional<Expr> receiver = {};  // whose method it is
+    std::optional<Expr> holder = {};    // &name: the variable whose text names the SUB
+
+    std::string name_now(ExecContext& context) const;
 };
 CallTarget call_target(Pair call_basic_target, Builder& builder);
 

@@ -31,6 +31,35 @@ GameValue converted(const GameValue& value, const DeclaredType& type) {
     }
 }
 
+/// What values of a type take, counted in elements of an array. Types inside types multiply it.
+class Weighing {
+public:
+    static constexpr double too_much = MAX_ARRAY_ELEMENTS + 1;
+
+    explicit Weighing(const TypeTable& types) : types(types) {}
+
+    double of(const DeclaredType& type) {
+        constexpr double object = 8, field = 3;
+        constexpr std::size_t deepest = 100;
+        if (type.kind != Kinds::USER && type.kind != Kinds::OBJECT) return 1;
+        const TypeTable::Fields fields = types.find(type.name);
+        if (!fields || std::ranges::count(in_progress, type.name)) return object;
+        if (in_progress.size() == deepest) return too_much;
+        in_progress.push_back(type.name);
+        double weight = object;
+        for (auto each = fields->begin(); each != fields->end() && weight < too_much; ++each) {
+            const std::size_t count = each->shape ? *element_count(*each->shape) : 1;
+            weight += field + of(each->type) * double(std::max<std::size_t>(count, 1));  // one is made in any case
+        }
+        in_progress.pop_back();
+        return weight;
+    }
+
+private:
+    const TypeTable& types;
+    std::vector<std::string_view> in_progress;
+};
+
 GameValue instance(const std::string& type, std::vector<std::string>& in_progress, ExecContext& c) {
     GameValue made = make_object({}, type);
     const TypeTable::Fields fields = c.program.types->find(type);
@@ -55,13 +84,19 @@ GameValue instance(const std::string& type, std::vector<std::string>& in_progres
     return made;
 }
 
-GameValue coerced(const GameValue& value, const std::string& type, const std::string& written, ExecContext& c);
+/// An object with all fields of its type.
+GameValue new_instance(const DeclaredType& type, std::string_view statement, ExecContext& c) {
+    std::vector<std::string> in_progress;
+    return has_room(type, 1, statement, c) ? instance(type.name, in_progress, c) : make_object();
+}
+
+GameValue coerced(const GameValue& value, const DeclaredType& type, ExecContext& c);
 
 /// What a field of a TYPE makes of a value that it is given.
 GameValue for_field(const GameValue& value, const TypeField& field, ExecContext& c) {
     const auto one = [&](const GameValue& given) {
         if (field.type.kind != Kinds::USER) return converted(given, field.type);
-        if (given.kind() == Kind::OBJECT) return coerced(given, field.type.name, field.type.name, c);
+        if (given.kind() == Kind::OBJECT) return coerced(given, field.type, c);
         c.report(Report::as_field_needs_object, {field.name, field.type.name, kind_name(given)});
         return GameValue::unset();
     };
@@ -77,18 +112,18 @@ GameValue for_field(const GameValue& value, const TypeField& field, ExecContext&
 }
 
 /// An instance of a TYPE with what an object has for its fields; what the type doesn't have is kept as it is.
-GameValue coerced(const GameValue& value, const std::string& type, const std::string& written, ExecContext& c) {
-    const TypeTable::Fields fields = c.program.types->find(type);
+GameValue coerced(const GameValue& value, const DeclaredType& type, ExecContext& c) {
+    const TypeTable::Fields fields = c.program.types->find(type.name);
     const auto* source = value.get_if<Object>();
     if (!fields)
-        c.report(Report::as_type_unknown, {written, written});
+        c.report(Report::as_type_unknown, {type.name, type.name});
     else if (!source)
         c.report(Report::as_needs_object, {kind_name(value)});
     else if (!has_stack(c))
         c.report("AS", "An object that holds itself can't be given a type");
     if (!fields || !source || c.stopped()) return GameValue::unset();
 
-    GameValue made = new_instance(type, c);
+    GameValue made = new_instance(type, "AS", c);
     for (auto& [key, held] : source->entries()) {
         const std::string name = upper_case(key);
         const auto field = std::ranges::find(*fields, name, &TypeField::name);
@@ -130,8 +165,7 @@ private:
     }
 };
 
-GameValue typed_array(GameValue value, const DeclaredType& type, const std::string& written,
-                      std::span<const Expr> dimensions, ExecContext& c) {
+GameValue typed_array(GameValue value, const DeclaredType& type, std::span<const Expr> dimensions, ExecContext& c) {
     std::vector<GameValue> elements = value.as<Array>().elements();
     if (value.as<Array>().rank() == 1 &&
         std::ranges::any_of(elements, [](const GameValue& element) { return element.kind() == Kind::ARRAY; })) {
@@ -156,16 +190,16 @@ GameValue typed_array(GameValue value, const DeclaredType& type, const std::stri
             wanted.push_back(static_cast<std::size_t>(size));
         }
         if (wanted != shape) {
-            c.report(Report::as_shape_differs, {joined(shape), written, joined(wanted)});
+            c.report(Report::as_shape_differs, {joined(shape), type.name, joined(wanted)});
             return GameValue::unset();
         }
     }
     for (GameValue& element : elements) {
         if (type.kind == Kinds::USER && element.kind() != Kind::OBJECT) {
-            c.report(Report::as_element_needs_object, {written, kind_name(element)});
+            c.report(Report::as_element_needs_object, {type.name, kind_name(element)});
             return GameValue::unset();
         }
-        element = type.kind == Kinds::USER ? coerced(element, type.name, written, c) : converted(element, type);
+        element = type.kind == Kinds::USER ? coerced(element, type, c) : converted(element, type);
         if (!element.is_set()) return element;
     }
     return make_array(std::move(elements), shape);
@@ -176,7 +210,6 @@ GameValue typed_array(GameValue value, const DeclaredType& type, const std::stri
 DeclaredType::DeclaredType(std::string_view written) : kind(USER), name(upper_case(written)) {
     for (const auto& [known, its_kind] : builtin_types)
         if (known == name) kind = its_kind;
-    if (kind != USER) name.clear();
 }
 
 GameValue default_of(const DeclaredType& type, ExecContext& c) {
@@ -187,28 +220,29 @@ GameValue default_of(const DeclaredType& type, ExecContext& c) {
         case Kinds::COORDINATE: return coordinate(0, 0);
         case Kinds::OBJECT: return make_object();
         case Kinds::USER:
-            if (c.program.types->find(type.name)) return new_instance(type.name, c);
+            if (c.program.types->find(type.name)) return new_instance(type, "DIM", c);
             c.report(Report::dim_type_unknown, {type.name, type.name, type.name});
             return make_object();
         default: return 0;
     }
 }
 
-GameValue new_instance(const std::string& type, ExecContext& c) {
-    std::vector<std::string> in_progress;
-    return instance(type, in_progress, c);
+bool has_room(const DeclaredType& type, std::size_t count, std::string_view statement, ExecContext& c) {
+    if (Weighing(*c.program.types).of(type) * double(count) < Weighing::too_much) return true;
+    c.report(statement,
+             "there is no room for " + std::to_string(count) + " of '" + type.name + "' with all that it holds",
+             "Make the arrays smaller, also those inside the TYPE, or put fewer types inside each other.");
+    return false;
 }
 
-GameValue convert_to_type(GameValue value, const std::string& written, std::span<const Expr> dimensions,
-                          ExecContext& c) {
-    const DeclaredType type(written);
-    if (value.kind() == Kind::ARRAY) return typed_array(std::move(value), type, written, dimensions, c);
+GameValue convert_to_type(GameValue value, const DeclaredType& type, std::span<const Expr> dimensions, ExecContext& c) {
+    if (value.kind() == Kind::ARRAY) return typed_array(std::move(value), type, dimensions, c);
     if (!dimensions.empty())
-        c.report(Report::as_dimensions_need_array, {written, kind_name(value)});
+        c.report(Report::as_dimensions_need_array, {type.name, kind_name(value)});
     else if (type.kind != Kinds::USER)
-        c.report(Report::as_builtin_needs_array, {written, kind_name(value)});
+        c.report(Report::as_builtin_needs_array, {type.name, kind_name(value)});
     else
-        return coerced(value, type.name, written, c);
+        return coerced(value, type, c);
     return GameValue::unset();
 }
 

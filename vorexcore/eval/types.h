@@ -20,7 +20,7 @@ struct DeclaredType {
     explicit DeclaredType(std::string_view written);
 
     Kind kind;
-    std::string name;  // of a USER type, in capitals
+    std::string name;  // in capitals
 };
 
 struct TypeField {
@@ -52,11 +52,11 @@ private:
 
 /// What a variable of a type holds at first.
 GameValue default_of(const DeclaredType& type, ExecContext& context);
-/// An object with all fields of its type. Unset after a report when a type isn't known.
-GameValue new_instance(const std::string& type, ExecContext& context);
+/// Whether so many values of a type may be made; if not, that has been reported.
+bool has_room(const DeclaredType& type, std::size_t count, std::string_view statement, ExecContext& context);
 
-/// `value AS type(dimensions)`, with the type as it was written; unset after a report.
-GameValue convert_to_type(GameValue value, const std::string& type, std::span<const Expr> dimensions,
+/// `value AS type(dimensions)`; unset after a report.
+GameValue convert_to_type(GameValue value, const DeclaredType& type, std::span<const Expr> dimensions,
                           ExecContext& context);
 
 }  // namespace vorex

@@ -5,6 +5,11 @@
 
 namespace vorex {
 
+inline bool is_name(const Expr& expression) {
+    return expression.kind == ExprKind::Var || expression.kind == ExprKind::Named ||
+           expression.kind == ExprKind::Pseudo;
+}
+
 /// In a NAMESPACE its own variables come before those of the whole program, but after what the running call has.
 inline GameValue read_variable(const Expr& name, const ExecContext& context) {
     const GameValue& local = context.slots[name.slot];

@@ -16,7 +16,7 @@ namespace vorex {
 namespace {
 
 constexpr std::size_t stack_slots = std::size_t(1) << 18;  // memory is taken as it is first used
-constexpr std::size_t stack_reserve = 256 * 1024;          // what one call and all that it does may need
+constexpr std::size_t stack_reserve = 1024 * 1024;         // what one call and all that it does may need
 
 char* lowest_stack_address() {
     pthread_attr_t attributes;
@@ -39,12 +39,7 @@ GameValue* find_other(const Frame& frame, const Symbol& name) {
 
 ExecContext::ExecContext(Program& program, std::string thread_name)
     : program(program), thread_name(std::move(thread_name)), stopping(program.stop.token()) {
-    stack = std::unique_ptr<std::byte[]>(new std::byte[stack_slots * sizeof(GameValue)]);
-    stack_top = reinterpret_cast<GameValue*>(stack.get());
-    stack_end = stack_top + stack_slots;
-    base.slots = slots = stack_top;
     frame = &base;
-    open_base();
 }
 
 ExecContext::~ExecContext() { give_back(reinterpret_cast<GameValue*>(stack.get())); }
@@ -57,24 +52,36 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
         made->current_layer = parent->current_layer;
         made->saved_layer = parent->saved_layer;
         made->text = parent->text;
+        made->base_size = parent->base_size;
+    } else {
+        made->open_stack();  // the others may wait for a thread in their thousands, and have no use for it till then
+        made->open_base();
     }
     return made;
 }
 
+void ExecContext::open_stack() {
+    stack = std::make_unique_for_overwrite<std::byte[]>(stack_slots * sizeof(GameValue));
+    base.slots = slots = stack_top = reinterpret_cast<GameValue*>(stack.get());
+    stack_end = stack_top + stack_slots;
+    take(base_size);
+}
+
 void ExecContext::open_base() {
-    const std::size_t wanted = program.main_names.list.size();
-    if (wanted <= base_size) return;
-    for (std::size_t i = base_size; i < wanted; ++i)  // only the first context writes: later ones have company
-        if (int& slot = program.main_names.list[i]->base_slot; slot != static_cast<int>(i)) slot = static_cast<int>(i);
-    take(wanted - base_size);
-    base_size = wanted;
+    const std::vector<Symbol*>& names = program.main_names.list;
+    if (names.size() <= base_size) return;
+    if (!take(names.size() - base_size)) return report("", "The program has too many variables");
+    for (; base_size < names.size(); ++base_size)  // only the first context writes: later ones have company
+        if (names[base_size]->base_slot < 0) names[base_size]->base_slot = static_cast<int>(base_size);
 }
 
 // ---- running ----
 
 ExecContext::Running::Running(ExecContext& context) : context(context) {
+    thread_local char* const floor = lowest_stack_address() + stack_reserve;
+    if (!context.stack) context.open_stack();
     context.own.lock();
-    context.stack_floor = lowest_stack_address() + stack_reserve;
+    context.stack_floor = floor;
 }
 ExecContext::Running::~Running() { context.own.unlock(); }
 
@@ -238,7 +245,7 @@ std::optional<std::string> ExecContext::with_room() const {
 std::vector<std::string> ExecContext::call_stack() const {
     std::vector<std::string> names;
     for (const Frame* call = frame; call != &base; call = call->caller)
-        names.push_back(call->function ? call->function->name->name : call->label);
+        if (call->function || call->label) names.push_back(call->function ? call->function->name->name : *call->label);
     std::ranges::reverse(names);
     return names;
 }
@@ -268,13 +275,20 @@ void ExecContext::assign_outer(GameValue* frame_slots, int slot, Symbol& name, G
         frame_slots[slot] = std::move(value);
 }
 
-void ExecContext::refuse_constant(const Symbol& name) { report(Report::constant_assigned, {name.name}); }
+bool ExecContext::is_constant(const Symbol& name, const Frame& in) {
+    const Symbol::Constant where = name.constant.load(std::memory_order_relaxed);
+    return where == Symbol::EVERYWHERE || (where == Symbol::IN_CALLS && std::ranges::count(in.constants, &name));
+}
 
-/// The place of a name in the innermost frame, whether or not it is set there.
+bool ExecContext::refuse_constant(const Symbol& name, const Frame& in) {
+    if (!is_constant(name, in)) return false;
+    report(Report::constant_assigned, {name.name});
+    return true;
+}
+
 GameValue* ExecContext::local(const Symbol& name) const {
-    if (frame == &base)
-        return name.base_slot >= 0 && static_cast<std::size_t>(name.base_slot) < base_size ? &base.slots[name.base_slot]
-                                                                                           : nullptr;
+    const bool of_top_level = name.base_slot >= 0 && static_cast<std::size_t>(name.base_slot) < base_size;
+    if (!frame->function && !frame->label && of_top_level) return &frame->slots[name.base_slot];
     if (frame->function)
         for (std::size_t i = 0; i < frame->function->names.list.size(); ++i)
             if (frame->function->names.list[i] == &name) return &frame->slots[i];
@@ -293,13 +307,13 @@ bool ExecContext::has_variable(std::string_view name) {
     const Symbol* symbol = program.find(name);
     if (!symbol) return false;
     const GameValue* value = local(*symbol);
-    return (value && value->is_set()) || in_base(*symbol) || symbol->global.is_set();
+    return (value && value->is_set()) || has_outer(*symbol);
 }
 
 void ExecContext::assign_by_name(std::string_view name, GameValue value) {
     Symbol& symbol = *program.intern(name);
     symbol.stored = true;
-    if (symbol.constant) return refuse_constant(symbol);
+    if (refuse_constant(symbol, *frame)) return;
     GameValue* there = local(symbol);
     if (there && there->is_set()) {
         *there = std::move(value);

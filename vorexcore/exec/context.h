@@ -20,7 +20,8 @@ namespace vorex {
 struct Expr;
 struct MemoryBuffer;
 
-/// One running call. The chain of frames is the call stack.
+/// One running call. The chain of frames is the call stack. One without a function or a label has the names of the top
+/// level.
 struct Frame {
     const Function* function = nullptr;
     GameValue* slots = nullptr;  // one for each name that the body mentions, unset until defined here
@@ -28,7 +29,8 @@ struct Frame {
     const SourcePosition* called_from = nullptr;
     const Expr* arguments = nullptr;  // where a BYREF parameter finds the caller's variable
     std::unique_ptr<std::vector<std::pair<Symbol*, GameValue>>> others;  // names that only a text named at run time
-    std::string label;  // of a call that has no Function: a script's, an event's
+    std::vector<const Symbol*> constants;                                // what CONST has defined in this call
+    std::optional<std::string> label;  // of a call that has no Function: a script's, an event's
 };
 
 /// Each thread, timer, event handler and callback of a program has a context of its own, used by that thread alone.
@@ -155,8 +157,8 @@ public:
         return local.is_set() ? local : read_outer(name);
     }
     void assign(int slot, Symbol& name, GameValue value) {
-        if (name.constant.load(std::memory_order_relaxed)) [[unlikely]]
-            return refuse_constant(name);
+        if (name.constant.load(std::memory_order_relaxed) && refuse_constant(name, *frame)) [[unlikely]]
+            return;
         GameValue& local = slots[slot];
         if (local.is_set())
             local = std::move(value);
@@ -176,13 +178,19 @@ public:
 
     GameValue read_outer(const Symbol& name) const;
     void assign_outer(GameValue* frame_slots, int slot, Symbol& name, GameValue value);
-    void refuse_constant(const Symbol& name);
+    /// The place of a name in the innermost frame, whether or not it is set there; null if it has none.
+    GameValue* local(const Symbol& name) const;
+    /// The thread's base scope or the program has a variable of that name.
+    bool has_outer(const Symbol& name) const { return in_base(name) || name.global.is_set(); }
+    static bool is_constant(const Symbol& name, const Frame& in);
+    /// Reports a store into a constant, and answers whether it is one.
+    bool refuse_constant(const Symbol& name, const Frame& in);
 
     /// Slots for a call, all unset; null when the calls inside each other are too many.
     GameValue* take(std::size_t count);
     void give_back(GameValue* first);
     /// Makes room for the names of the top level. The evaluator calls it once Program::main_names is complete; contexts
-    /// made later have it from the start.
+    /// made later take it over from their parent.
     void open_base();
 
     Program& program;
@@ -227,12 +235,12 @@ public:
 
 private:
     ExecContext(Program& program, std::string thread_name);
+    void open_stack();
     void wait_while_visited();
     bool enter_slowly(const SourcePosition& at);
     void after_statement(const SourcePosition& at);
     void end_frame_if_due();
     GameValue* in_base(const Symbol& name) const;
-    GameValue* local(const Symbol& name) const;
     void trace(const SourcePosition& at) const;
 
     std::mutex own;       // held by the thread itself while it runs

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <mutex>
 #include <string>
@@ -65,6 +66,8 @@ private:
 
 /// A name of a program, in the spelling under which it is found: the classic language writes names in capitals.
 struct Symbol {
+    enum Constant : std::uint8_t { NOWHERE, IN_CALLS, EVERYWHERE };  // IN_CALLS: in those whose Frame lists it
+
     explicit Symbol(std::string name) : name(std::move(name)) {}
 
     const std::string name;
@@ -72,7 +75,7 @@ struct Symbol {
     std::atomic<const Function*> function{nullptr};  // a SUB or FUNCTION of the program; comes before a builtin
     std::atomic<const Builtin*> builtin{nullptr};
     std::atomic<bool> hosted{false};              // Program::host_function finds a script's function
-    std::atomic<bool> constant{false};            // may not be assigned
+    std::atomic<Constant> constant{NOWHERE};      // where it may not be assigned
     std::atomic<bool> stored{false};              // something stores under this name, so that its global may be set
     std::atomic<bool> in_base{false};             // some thread's base scope holds this name
     int base_slot = -1;                           // its slot in the main program's frame

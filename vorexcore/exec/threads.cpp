@@ -1,5 +1,7 @@
 #include "vorexcore/exec/threads.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <chrono>
 #include <exception>
@@ -21,9 +23,9 @@ struct ThreadTable::Run {
         if (how == Stop::at_next_statement) context->stop();
     }
     void run() {
-        const ExecContext::Running running(*context);
         if (asked.stopped()) return;
         try {
+            const ExecContext::Running running(*context);
             body(*context, asked);
         } catch (const std::exception& fault) { context->report("", fault.what()); }
     }
@@ -66,6 +68,14 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
     std::list<Worker> ended;
     {
         std::lock_guard hold(lock);
+        if (waiting.size() == most_waiting) {
+            if (!std::exchange(has_warned, true))
+                fmt::print(
+                    stderr,
+                    "[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'\n",
+                    most_waiting, name);
+            return;
+        }
         waiting.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
         ended = take_ended();
         if (waiting.size() > idle && workers.size() < most_at_once) {
@@ -111,6 +121,11 @@ void ThreadTable::stop_all() {
 
 bool ThreadTable::is_running(std::string_view name) const {
     return any([&](Run& run) { return run.name == name && !run.asked.stopped(); });
+}
+
+bool ThreadTable::is_full() const {
+    std::lock_guard hold(lock);
+    return running.size() + waiting.size() >= most_at_once;
 }
 
 bool ThreadTable::any_running() const {

@@ -19,6 +19,7 @@ namespace vorex {
 class ThreadTable {
 public:
     static constexpr std::size_t most_at_once = 500;
+    static constexpr std::size_t most_waiting = 100'000;  // what comes beyond is dropped, with a warning
     /// `asked` is given by stop(), at the latest.
     using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
     enum class Stop : std::uint8_t { at_next_statement, when_asked };  // the latter: the body looks at `asked` itself
@@ -32,6 +33,8 @@ public:
     void stop_all();
     /// Something of that name is there and was not asked to stop.
     bool is_running(std::string_view name) const;
+    /// What is started now has to wait until something else has ended.
+    bool is_full() const;
     /// Anything has yet to end, whether or not it was asked to stop.
     bool any_running() const;
     /// Waits until all have ended. The caller has stopped them, or wants them to finish.
@@ -51,7 +54,8 @@ private:
     std::list<std::shared_ptr<Run>> waiting, running;  // the former in the order in which they came
     std::list<Worker> workers;
     std::size_t idle = 0;  // workers that wait a while for more
-    int joining = 0;       // those who wait for all to end; then none does
+    bool has_warned = false;
+    int joining = 0;  // those who wait for all to end; then none does
     std::condition_variable arrived;
 };
 

@@ -35,6 +35,7 @@ enum class ExprKind : std::uint8_t {
     ArrayLiteral,   // items
     Unary,          // op, items[0]
     Binary,         // op, items[0], items[1]
+    Chain,          // very many operands: items[0], then each further one inside a Unary that has the op before it
     Fault,          // literal: what is wrong with the text here, reported when a program gets to it
 };
 
@@ -44,6 +45,7 @@ struct Expr {
     ExprKind kind = ExprKind::Number;
     Op op = Op::Add;
     std::uint16_t count = 0;
+    std::uint16_t height = 0;  // of the tree below; limited, so that it can be walked by recursion
     int slot = -1;
     Symbol* symbol = nullptr;
     Symbol* qualified = nullptr;  // inside a NAMESPACE: the same name with that of the namespace in front

@@ -45,6 +45,8 @@ GameValue add_slowly(const GameValue& left, const GameValue& right) {
     if (left.is_text()) return right.is_text() ? join(left.text(), right.text()) : join(left.text(), display(right));
     if (left.kind() == right.kind() && left.kind() == Kind::MUTATION) {
         const auto &first = left.as<Mutation>(), &second = right.as<Mutation>();
+        if (first.points.size() + second.points.size() > MAX_TEXT_BYTES / sizeof(Mutation::Point))
+            return GameValue::unset();
         auto points = first.points;
         points.insert(points.end(), second.points.begin(), second.points.end());
         return GameValue::make<Mutation>(std::move(points), first.name, first.flag);

@@ -198,8 +198,8 @@ inline std::partial_ordering compare(const GameValue& left, const GameValue& rig
     return compare_slowly(left, right);
 }
 
-// Arithmetic. Integers wrap around; a division by 0 gives NaN. Where a text would grow beyond MAX_TEXT_BYTES the result
-// is unset, and the caller reports that.
+// Arithmetic. Integers wrap around; a division by 0 gives NaN. Where a text or mutation would grow beyond
+// MAX_TEXT_BYTES the result is unset, and the caller reports that.
 GameValue add_slowly(const GameValue& left, const GameValue& right);
 inline GameValue add(const GameValue& left, const GameValue& right) {
     if (left.is_float() && right.is_float()) return left.as_float() + right.as_float();

@@ -1,0 +1,179 @@
+#include "running.h"
+
+namespace vorex {
+namespace {
+
+/// The same with nothing but an expression for a text.
+void check_values(std::initializer_list<Example> examples, const std::string& before = {}) {
+    for (const auto& [expression, outcome] : examples) check({{"r = " + expression, outcome}}, before);
+}
+
+TEST(Expressions, Literals) {
+    check_values({
+        {"2", "FLOAT 2"},
+        {".5", "FLOAT 0.5"},
+        {"TRUE + true + FALSE", "FLOAT 2"},
+        {"&HfF + &o17", "FLOAT 270"},
+        {"&H7FFFFFFFFFFFFFFF", "FLOAT 9223372036854776000"},
+        {"&H8000000000000000", "1:1 `&H8000000000000000` is too large a number"},
+        {R"("say ""hi"" """"")", R"(STRING say "hi" "")"},
+        {"(1)", "FLOAT 1"},
+        {R"((1, "2.5", 3))", "COORDINATE (1, 2.5, 3)"},
+        {"(0, 1)-(2, 3)", "RANGE (0, 1)-(2, 3)"},
+        {"[1,\n[2, 3],\n\"x\"\n]", "ARRAY [1, [2, 3], x]"},
+        {R"({a: 1, "b c": 2, "A": 3})", "OBJECT {A: 3, B C: 2}"},
+        {"never_set", "INTEGER 0"},
+        {"1 ' and a comment that no line end follows", "FLOAT 1"},
+    });
+    EXPECT_THAT(Played("r = (0, 1)-(2, 3, 4)").fault(), testing::StartsWith("1:1 "));
+    EXPECT_EQ(Played("r = MUTATION((1, 2), 3) + MUTATION((4, 5)) = MUTATION((1, 2), (3, 0), (4, 5))")["R"],
+              "INTEGER 1");
+}
+
+TEST(Expressions, OperatorsBindInTheirOrder) {
+    check_values({
+        {"10 - 4 - 3", "FLOAT 3"},
+        {"2 + 3 * 4", "FLOAT 14"},
+        {"2 * 3 mod 4", "INTEGER 2"},
+        {"-2 ^ 2", "FLOAT -4"},
+        {"2 ^ -1", "FLOAT 0.5"},
+        {"2 ^ 3 ^ 2", "FLOAT 512"},
+        {"- - 1", "FLOAT 1"},
+        {"NOT 1 = 2", "INTEGER 1"},
+        {"NOT NOT 5", "INTEGER 1"},
+        {"1 OR 0 AND 0", "INTEGER 1"},
+        {"1 + 1 >= 2 AND 1 <> 2", "INTEGER 1"},
+    });
+}
+
+TEST(Expressions, Arithmetic) {
+    check_values(
+        {
+            {"7 / 2", "FLOAT 3.5"},
+            {"7 / 0.5", "FLOAT 14"},
+            {"-7 \\ 2", "INTEGER -3"},
+            {"-7 MOD 2", "INTEGER -1"},
+            {"7 MOD -2", "INTEGER 1"},
+            {"7 MOD 2.5", "INTEGER 1"},
+            {"INT(3) * INT(4) - INT(1)", "INTEGER 11"},
+            {"INT(3) + 1", "FLOAT 4"},
+            {"INT(6) / INT(3)", "FLOAT 2"},
+            {"least - INT(1)", "INTEGER 9223372036854775807"},
+            {"least + least", "INTEGER 0"},
+            {"least * INT(3)", "INTEGER -9223372036854775808"},
+            {"-least", "INTEGER -9223372036854775808"},
+            {"least \\ -1", "INTEGER -9223372036854775808"},
+            {"least MOD -1", "INTEGER 0"},
+            {"least + INT(1) > least", "INTEGER 1"},
+            {R"("ab"*3+" "+7/2+" "+((1,2)+(10,20,30)))", "STRING ababab 3.5 (11, 22, 30)"},
+            {R"("7" - 2)", "FLOAT 5"},
+            {"-(1, 2) * 3 / 2", "COORDINATE (-1.5, -3)"},
+        },
+        "least = SHL(1, 63)\n");
+}
+
+TEST(Expressions, WhatHasNoResultIsReported) {
+    check_values({
+        {"1 / 0", "1:1 Division by zero"},
+        {"1 \\ 0.5", "1:1 Division by zero"},
+        {"1 MOD -0.9", "1:1 Division by zero"},
+        {"INT(1) MOD INT(0)", "1:1 Division by zero"},
+        {R"(1 / "x")", "1:1 Division by zero"},
+        {"2 ^ 1024", "1:1 the `^` operator gave a result that is infinite"},
+        {"(-8) ^ (1 / 3)", "1:1 the `^` operator gave a result that is not a number (NaN)"},
+        {"-(2 ^ 1023) - 2 ^ 1023", "1:1 the `-` operator gave a result that is negative infinity"},
+        {"(1, 2) * 2 ^ 1023", "1:1 the `*` operator gave a result that is infinite"},
+        {"LOG(0)", "1:1 LOG: LOG gave a result that is negative infinity"},
+    });
+    Played run("r = 1 + 1 / 0\nr = 7");
+    EXPECT_EQ(run["R"], "FLOAT 1") << "the statement is finished, and no other begun";
+    EXPECT_EQ(run.error().hint, "Try checking first: `IF divisor <> 0 THEN result = value / divisor`");
+}
+
+TEST(Expressions, ComparisonsAndLogic) {
+    check_values({
+        {"2 AND 3", "INTEGER 1"},
+        {"0 AND Never()", "INTEGER 0"},
+        {"1 OR Never()", "INTEGER 1"},
+        {R"([NOT "", NOT "0", NOT [], NOT {}, NOT 0.0])", "ARRAY [1, 0, 1, 1, 1]"},
+        {R"(["a" < "b", "10" < "9", "a" = "A", "2" = 2, INT(2) <= 2])", "ARRAY [1, 1, 0, 1, 1]"},
+        {"[1, {a: 2}] = [1, {a: 2}]", "INTEGER 1"},
+    });
+}
+
+TEST(Expressions, OperandsAreReadFromLeftToRight) {
+    check(
+        {
+            {"FOR n = 1 TO 1\nr = [n + Bump(), Bump() + n]\nNEXT", "ARRAY [11, 31]"},
+            {"n = 1\nr = [n + Bump(), Bump() + n]", "ARRAY [11, 31]"},
+            {"t$ = \"a\"\nt$ = t$ + Spoil()\nr = t$", "STRING ab"},
+        },
+        R"(FUNCTION Bump()
+  n = n + 10
+  RETURN 10
+END FUNCTION
+FUNCTION Spoil()
+  t$ = t$ + "spoilt"
+  RETURN "b"
+END FUNCTION
+)");
+}
+
+TEST(Expressions, MembersAndIndices) {
+    check_values(
+        {
+            {"[c.x, c.Y, c.w]", "ARRAY [1, 2, 0]"},
+            {"c.q", "1:1 COORDINATE: Coordinate has no property '.Q' - valid properties are .X, .Y, .Z, .W"},
+            {R"([o.Name, o("name"), o.missing, o(1, 2), o.list(1), list.size])", "ARRAY [Ann, Ann, 0, 0, 6, 0]"},
+            {"[[1, 2], [3, 4]](1)(0)", "FLOAT 3"},
+            {"list(1.9)", "FLOAT 20"},
+            {"grid(1)", "ARRAY [0, 0, 7, 0]"},
+            {"grid(1)(2) + (grid)(1, 2)", "FLOAT 14"},
+            {"nobody.hp", "1:1 DIM: Cannot access '.HP' - variable is not initialized as an object or array"},
+            {"o.name.first", "1:1 DIM: Cannot access '.FIRST' - expected an object but got STRING"},
+            {"o.missing(1, \"a\")", "1:1 DIM: Cannot index with (1, a) - variable is not initialized as an array"},
+            {"o.name(1)", "1:1 DIM: Cannot index with (1) - expected an array but got STRING"},
+            {"list(-1)", "1:1 Array index out of bounds: LIST(-1) - valid bounds are (0-1)"},
+            {"list(2).hp", "1:1 Array index out of bounds: LIST(2) - valid bounds are (0-1)"},
+            {"list(0, 0)", "1:1 Array index out of bounds: LIST(0, 0) - valid bounds are (0-1)"},
+            {"grid(0, 4)", "1:1 Array index out of bounds: GRID(0, 4) - valid bounds are (0-2, 0-3)"},
+            {"o.list(2)", "1:1 Array index out of bounds: O.LIST(2) - valid bounds are (0-1)"},
+            {"[1](1)", "1:1 Array index out of bounds: <array>(1) - valid bounds are (0-0)"},
+            {"grid(5)", "1:1 ARRAY: Partial index (5) out of bounds for array 'GRID' with shape (3, 4)"},
+            {"o.grid(5)", "1:1 ARRAY: Partial index (5) out of bounds for array shape (3, 4)"},
+            {"c(0)", "1:1 FUNCTION: Undefined function or subroutine: 'C'"},
+        },
+        R"(c = (1, 2)
+list = [10, 20]
+DIM grid(3, 4) AS INTEGER
+grid(1, 2) = 7
+o = {name: "Ann", list: [5, 6], grid: grid}
+)");
+}
+
+TEST(Expressions, BuiltinsGiveWayToWhatTheProgramNames) {
+    check({
+        {"r = ABS(1, Never())",
+         "1:1 Wrong number of arguments for 'ABS': expected 1, got 2\n  Expected signature: ABS(N)"},
+        {"len = [7, 8]\nr = LEN(1)", "FLOAT 8"},
+        {"len = \"text\"\nr = LEN(len)", "INTEGER 4"},
+        {"r = ABS(-1)\nFUNCTION Abs(n)\nRETURN \"mine\"\nEND FUNCTION", "STRING mine"},
+        {"RANDOMIZE 7\na = [RND, RND(), CHOOSE([1, 2, 3])]\nRANDOMIZE 7\nr = a = [RND(), RND, CHOOSE([1, 2, 3])]",
+         "INTEGER 1"},
+        {"pi = 3\nr = PI", "FLOAT 3.141592653589793"},
+    });
+}
+
+TEST(Expressions, WhatIsSerializedComesBackAsItWas) {
+    check({
+        {R"(g = [[1, 2, 3], [4, 5, 6]] AS INTEGER(3, 2)
+o = {Name: "a""b" + CHR$(1), "odd""key": g, inner: {list: [1.5, "x"]}}
+back = DESERIALIZE$(SERIALIZE$(o))
+r = [back.name = o.name, back("odd""key")(2, 0), back.inner.list(0), SERIALIZE$(back) = SERIALIZE$(o), back = o])",
+         "ARRAY [1, 3, 1.5, 1, 1]"},
+        {"o = DESERIALIZE$(\"{\"\"hp\"\": 1}\")\no.hp = o.hp + 1\nr = SERIALIZE$(o)", R"(STRING {"hp":2})"},
+    });
+}
+
+}  // namespace
+}  // namespace vorex
