@@ -109,7 +109,7 @@ TEST(Declarations, AsGivesAnArrayItsShapeAndElementType) {
         {"r = [[1, 2], [3]] AS INTEGER", "1:1 AS: a list at depth 2 has 1 elements where the first had 2"},
         {"r = [[1], 2] AS INTEGER", "1:1 AS: a list at depth 1 mixes lists and single values"},
         {"r = [[[1]], [2]] AS INTEGER", "1:1 AS: a list at depth 2 ends early"},
-        {"r = [[1], [[2]]] AS INTEGER", "1:1 AS: the array's nesting is not rectangular"},
+        {"r = [[1, 2], [[3, 4], [5, 6]]] AS INTEGER", "1:1 AS: the array's nesting is not rectangular"},
         {"r = 5 AS INTEGER", "1:1 AS: AS INTEGER gives an array its element type, and this is FLOAT"},
         {"r = 5 AS INTEGER(1)", "1:1 AS: AS INTEGER(...) builds an array, and this is FLOAT"},
     });

@@ -3,14 +3,7 @@
 namespace vorex {
 namespace {
 
-const std::string wait = R"(
-SET YIELD 1
-n = 0
-WHILE done = 0 AND n < 2000
-  n = n + 1
-  YIELD
-WEND
-)";
+const std::string wait = "WHILE done = 0\nDELAY 1\nWEND\n";
 
 TEST(Events, AHandlerGetsTheEventsArgumentsOrItsOwn) {
     Played run(R"(
@@ -18,15 +11,19 @@ done = 0
 total = 0
 SUB Hit(points)
   total = total + points
-  IF points = 100 THEN done = 1
+  done = 1
 END SUB
 CALL EVENT Hit() AS "hit"
 EVENT "HIT" (5)
-CALL EVENT Hit(100) AS "bonus"
-EVENT "bonus" (7)
+)" + wait + R"(
+done = 0
+bonus = 100
+CALL EVENT Hit(bonus) AS "Hit"
+bonus = 0
+EVENT "hit" (7)
 )" + wait);
     EXPECT_EQ(run.fault(), "");
-    EXPECT_EQ(run["DONE"], "FLOAT 1");
+    EXPECT_EQ(run["TOTAL"], "FLOAT 105");
 }
 
 TEST(Events, TimersAndThreadsRunBesideTheProgram) {
@@ -49,17 +46,17 @@ CALL TIMER Tick(2) EVERY 5 MILLISECONDS AS id$
     EXPECT_EQ(run["DONE"], "FLOAT 1");
 
     Played threads(R"(
-done = 0
 results = [0, 0]
 SUB Work(i)
   FOR k = 1 TO 1000
     results(i) = results(i) + 1
   NEXT
-  done = results(0) = 1000 AND results(1) = 1000
 END SUB
 CALL THREAD Work(0) AS "a"
 CALL THREAD Work(1) GUARD(ONCE) AS "b"
-)" + wait);
+WHILE results <> [1000, 1000]
+WEND
+)");
     EXPECT_EQ(threads.fault(), "");
     EXPECT_EQ(threads["RESULTS"], "ARRAY [1000, 1000]");
 }
@@ -84,14 +81,13 @@ CALL THREAD lamp.Light(7) AS "t"
 TEST(Pacing, WaitsEndWhenTheirEventComesOrTheTimeIsUp) {
     Played run(R"(
 SUB Later()
-  DELAY 5
-  seen = TIMER
-  EVENT "go"
+  DO
+    DELAY 1
+    EVENT "go"
+  LOOP
 END SUB
 EVENT "go"
-before = TIMER
 DELAY UNTIL "go" TIMEOUT 2
-late = TIMER - before
 CALL THREAD Later() AS "later"
 DELAY UNTIL "GO"
 DELAY -5
@@ -102,7 +98,68 @@ same = a = RND
 SET BEHAVIOR RATE 241
 )");
     EXPECT_EQ(run["SAME"], "INTEGER 1");
-    EXPECT_EQ(run.fault(), "18:1 SET BEHAVIOR RATE: 241 ticks per second is out of range (1..240)");
+    EXPECT_EQ(run.fault(), "17:1 SET BEHAVIOR RATE: 241 ticks per second is out of range (1..240)");
+}
+
+TEST(Pacing, EveryWaitEndsWithTheProgram) {
+    for (const std::string waiting : {"DELAY 10 ^ 30", "DELAY UNTIL \"never\"", "SET YIELD 10 ^ 30\nYIELD", "DO\nLOOP",
+                                      "p = RESOLVE(ASYNC Forever())"})
+        check(
+            {{"SUB Fail()\nBOOM 1, \"over\"\nEND SUB\nSUB Forever()\nDO\nLOOP\nEND SUB\n"
+              "CALL TIMER Fail() AFTER 20 MILLISECONDS AS \"t\"\n" +
+                  waiting,
+              "2:1 BOOM: over"}});
+}
+
+TEST(Events, WhatIsRegisteredIsFoundAsACallWouldBe) {
+    check(
+        {
+            {"f$ = \"set\"\nCALL THREAD &f$(1) AS 5\n" + wait, "FLOAT 1"},
+            {"NAMESPACE Own\nSUB Set(v)\nr = -v\ndone = 1\nEND SUB\nCALL TIMER Set(2) AFTER 0 MINUTES AS \"t\"\n"
+             "END NAMESPACE\n" +
+                 wait,
+             "FLOAT -2"},
+            {"CALL EVENT all(0).Set() AS \"e\"\nEVENT \"e\" (3)\n" + wait, "ARRAY [3, 0]"},
+            {"CALL THREAD all(0).n.Set(1) AS \"t\"", "1:1 CALL: Undefined SUB for CALL THREAD: SET"},
+            {"CALL EVENT Late() AS \"e\"\nIF 1 THEN\nSUB Late()\nCALL Set(4)\nEND SUB\nEND IF\nEVENT \"e\"\n" + wait,
+             "FLOAT 4"},
+            {"CALL THREAD Nobody() LOCAL AS \"t\"\nCALL THREAD Nobody() GUARD(HOST) AS \"t\"", "FLOAT 0"},
+        },
+        R"(r = 0
+done = 0
+TYPE T
+  n AS INTEGER
+END TYPE
+DIM all(1) AS T
+SUB Set(v)
+  r = v
+  done = 1
+END SUB
+SUB T::Set(v)
+  CALL Set([v, SELF.n])
+END SUB
+)");
+}
+
+TEST(Events, GuardOnceLooksAtWhatStillRuns) {
+    const std::string overlap = ": GUARD(ONCE) FAILS: 'w' invoked while a previous invocation is still in flight";
+    check(
+        {
+            {"CALL THREAD Wait() AS \"w\"\nCALL THREAD Wait() GUARD(ONCE) FAILS AS \"w\"", "2:1 CALL THREAD" + overlap},
+            {"CALL THREAD Wait() AS \"w\"\nSTOP THREAD \"W\"\nCALL THREAD Wait() GUARD(ONCE) FAILS AS \"w\"",
+             "INTEGER 0"},
+            {"CALL EVENT Wait() GUARD(ONCE) FAILS AS \"w\"\nEVENT \"w\"\nEVENT \"w\"", "3:1 EVENT" + overlap},
+        },
+        "SUB Wait()\nDELAY UNTIL \"never\"\nEND SUB\n");
+}
+
+TEST(Events, ThoseThatFindNoThreadWaitUpToALimit) {
+    testing::internal::CaptureStderr();
+    check(
+        {{"SUB Wait()\nDELAY UNTIL \"never\"\nEND SUB\nCALL EVENT Wait() AS \"e\"\nFOR r = 1 TO 101000\nEVENT "
+          "\"e\"\nNEXT",
+          "FLOAT 101001"}});
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("more are dropped, first 'EVENT:E'"));
 }
 
 TEST(Events, WhatCantRunIsNamed) {
@@ -113,6 +170,12 @@ TEST(Events, WhatCantRunIsNamed) {
          "3:1 CALL TIMER: GUARD(ONCE) has no meaning on a timer"},
         {"SUB a()\nEND SUB\nCALL RENDER a() GUARD(HOST) FAILS AS \"t\"",
          "3:1 CALL RENDER: GUARD(HOST) failed — this interpreter doesn't satisfy any listed context"},
+        {"SUB a()\nEND SUB\nCALL TIMER a() EVERY -1 SECOND AS \"t\"",
+         "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},
+        {"SUB a()\nEND SUB\nCALL TIMER a() AFTER \"nan\" SECONDS AS \"t\"",
+         "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},
+        {"SUB a()\nEND SUB\nCALL TIMER a() AFTER 10 ^ 308 MINUTES AS \"t\"",
+         "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},
         {"CALL EVENT Later() AS \"e\"\nEVENT \"e\"", "2:1 EVENT: No SUB named 'LATER' found for event 'e'"},
         {"SUB h()\nEND SUB\nCALL EVENT h() AS \"e\"\nEVENT \"e\" (1)",
          "4:1 BEVENT: BEVENT passes the sprite ID to 'H', but it takes no parameters"},

@@ -58,6 +58,26 @@ SAVEJSON "data.json", {Score: 1, list: [1, 2]}
     EXPECT_EQ(load("data.json"), R"({"score":1,"list":[1,2]})");
 }
 
+TEST_F(Files, ASavedGridIsLoadedAsItWas) {
+    Played run(R"(
+DIM g(3, 2) AS INTEGER
+g(2, 0) = 7
+SAVEJSON "level.json", {tiles: g}
+level = LOADJSON("level.json")
+r = [level.tiles(2, 0), level.tiles = g]
+)",
+               folder);
+    EXPECT_EQ(run.outcome(), "ARRAY [7, 1]");
+    EXPECT_EQ(load("level.json"), R"({"tiles":[[0,0,7],[0,0,0]]})");
+}
+
+TEST_F(Files, WhatIsOpenIsSavedHoweverTheProgramEnds) {
+    for (const std::string end : {"END", "x = 1 / 0"}) {
+        Played("OPEN \"log.txt\" FOR OUTPUT AS #1\nPRINT #1, \"" + end + "\"\n" + end, folder);
+        EXPECT_EQ(load("log.txt"), end);
+    }
+}
+
 TEST_F(Files, DataBlocks) {
     Played run(R"(
 n = 2
@@ -114,7 +134,6 @@ CALL SQL "make" ON #1
 CALL SQL "add" ON #1 (@who$="Ann")
 CALL SQL "add" ON #1 (@who$="Bob", @seconds=3)
 id = SQLLASTID
-CLOSE #1
 )",
                    folder);
     EXPECT_EQ(writing.fault(), "");

@@ -132,12 +132,13 @@ GameValue element(const Expr& e, ExecContext& c) {
     };
     std::vector<GameValue> indices;
     if (count == 1) {
+        GameValue evaluated;
         const GameValue* index = at_hand(e.items[0], c);
-        if (!index) index = &indices.emplace_back(e.items[0].eval(c));
+        if (!index) index = &(evaluated = e.items[0].eval(c));
         at[0] = to_i64(*index);
         GameValue found = look_at_variable(e, c, pick);
         if (found.is_set()) return found;
-        if (indices.empty()) indices.push_back(*index);
+        indices.push_back(*index);
     } else if (count > 1 && count <= at.size()) {
         for (std::size_t i = 0; i < count; ++i) at[i] = eval_index(e.items[i], c);
         GameValue found = look_at_variable(e, c, pick);

@@ -37,6 +37,20 @@ inline GameValue operate(Op op, const GameValue& left, const GameValue& right, E
             default: break;
         }
     }
+    if (left.is_integer() && right.is_integer()) {
+        const std::int64_t a = left.as_integer(), b = right.as_integer();
+        switch (op) {
+            case Op::Add: return static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b);  // wraps around
+            case Op::Sub: return static_cast<std::uint64_t>(a) - static_cast<std::uint64_t>(b);
+            case Op::Eq: return a == b;
+            case Op::Ne: return a != b;
+            case Op::Lt: return a < b;
+            case Op::Le: return a <= b;
+            case Op::Gt: return a > b;
+            case Op::Ge: return a >= b;
+            default: break;
+        }
+    }
     return operate_slowly(op, left, right, context);
 }
 

@@ -52,10 +52,9 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
         made->current_layer = parent->current_layer;
         made->saved_layer = parent->saved_layer;
         made->text = parent->text;
-        made->base_size = parent->base_size;
+        made->parents_base_size = parent->base_size;
     } else {
-        made->open_stack();  // the others may wait for a thread in their thousands, and have no use for it till then
-        made->open_base();
+        made->open_base();  // the others may wait for a thread in their thousands, and need no slots till then
     }
     return made;
 }
@@ -64,10 +63,11 @@ void ExecContext::open_stack() {
     stack = std::make_unique_for_overwrite<std::byte[]>(stack_slots * sizeof(GameValue));
     base.slots = slots = stack_top = reinterpret_cast<GameValue*>(stack.get());
     stack_end = stack_top + stack_slots;
-    take(base_size);
+    take(base_size = parents_base_size);
 }
 
 void ExecContext::open_base() {
+    if (!stack) open_stack();
     const std::vector<Symbol*>& names = program.main_names.list;
     if (names.size() <= base_size) return;
     if (!take(names.size() - base_size)) return report("", "The program has too many variables");

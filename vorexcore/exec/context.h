@@ -190,7 +190,7 @@ public:
     GameValue* take(std::size_t count);
     void give_back(GameValue* first);
     /// Makes room for the names of the top level. The evaluator calls it once Program::main_names is complete; contexts
-    /// made later take it over from their parent.
+    /// made later take it over from their parent once they are Running.
     void open_base();
 
     Program& program;
@@ -247,7 +247,7 @@ private:
     std::mutex visitors;  // one at a time
     std::unique_ptr<std::byte[]> stack;
     GameValue *stack_top = nullptr, *stack_end = nullptr;
-    std::size_t base_size = 0;
+    std::size_t base_size = 0, parents_base_size = 0;
 };
 
 }  // namespace vorex

@@ -130,7 +130,7 @@ static void run_timer(ExecContext& context, const std::stop_token& asked, const 
 bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats) {
     if (!std::isfinite(seconds) || seconds < 0) {
         context.report("CALL TIMER", "The interval must be a number of 0 or more, and not infinite",
-                       "Say how long to wait, e.g. `CALL TIMER Tick() AS \"tick\" EVERY 500 MILLISECONDS`.");
+                       "Say how long to wait, e.g. `CALL TIMER Tick() EVERY 500 MILLISECONDS AS \"tick\"`.");
         return false;
     }
     constexpr double longest = 1e9;  // thirty years, far below what a clock can hold

@@ -151,7 +151,7 @@ private:
         const Shape shape{map.width, map.height};
         if (const Array* array = binding.array.get_if<Array>(); array && array->shape() != shape)
             return call.refuse(content.into_shape, {shape_text(array->shape()), map.width, map.height});
-        if (binding.global && binding.global->constant) return call.context.refuse_constant(*binding.global), false;
+        if (binding.global && call.context.refuse_constant(*binding.global, call.context.base)) return false;
         std::vector<GameValue> cells;
         cells.reserve(std::size_t(map.width) * map.height);
         for (std::size_t x = 0; x < map.width; ++x)
