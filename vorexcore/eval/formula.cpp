@@ -112,6 +112,13 @@ Saved save(const Expr& e, int depth) {
         case ExprKind::ArrayLiteral: return Saved::ArrayLiteral{items()};
         case ExprKind::Unary: return Saved::Unary{e.op == Op::Neg ? UnaryOp::Neg : UnaryOp::Not, item(0)};
         case ExprKind::Binary: return Saved::Binary{static_cast<BinOp>(e.op), item(0), item(1)};
+        case ExprKind::Chain: {
+            if (depth + std::ssize(e.items) > deeper_than_files) break;
+            Saved made = item(0);
+            for (const Expr& step : std::span(e.items).subspan(1))
+                made = Saved::Binary{static_cast<BinOp>(step.op), std::move(made), save(step.items[0], depth + 1)};
+            return made;
+        }
         case ExprKind::Fault: break;
     }
     return Saved::Number{std::numeric_limits<double>::quiet_NaN()};  // no file takes that, so the saving is refused

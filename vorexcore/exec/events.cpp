@@ -39,7 +39,7 @@ std::optional<EventTable::Handler> EventTable::fired(std::string_view event) {
     ++found.count;
     auto handler = found.handler;
     hold.unlock();
-    counted.notify_all();
+    found.counted.notify_all();
     return handler;
 }
 
@@ -66,8 +66,8 @@ bool EventTable::wait(std::string_view event, std::uint64_t seen, Clock::time_po
                       const std::stop_token& stop) {
     return channel_blocking([&] {
         std::unique_lock hold(lock);
-        const Event& found = events[upper_case(event)];
-        return counted.wait_until(hold, stop, until, [&] { return found.count != seen; });
+        Event& found = events[upper_case(event)];
+        return found.counted.wait_until(hold, stop, until, [&] { return found.count != seen; });
     });
 }
 

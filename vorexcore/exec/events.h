@@ -42,10 +42,10 @@ private:
     struct Event {
         std::optional<Handler> handler;
         std::uint64_t count = 0;
+        std::condition_variable_any counted;
         bool awaited = false;
     };
     mutable std::mutex lock;
-    std::condition_variable_any counted;
     std::map<std::string, Event, std::less<>> events;
 };
 
