@@ -1,10 +1,14 @@
 #!/usr/bin/env bash
 # Builds the server if needed and serves a game: ./run.sh examples/<game> [options of vorexnet-server]
+# Without options the game is there to be tried: on this machine only, without accounts, with the viewer as its page.
 set -euo pipefail
 if [ $# -eq 0 ]; then
     echo "Usage: ./run.sh GAME_FOLDER [OPTIONS]" >&2
     exit 2
 fi
 project=$(cd "$(dirname "$0")" && pwd)
+if [ $# -eq 1 ]; then
+    set -- "$1" --simulation --addr 127.0.0.1:9005 --player-dir "$project/examples/viewer"
+fi
 "$project/scripts/build.sh" release vorexnet-server
 exec "$project/build/release/bin/vorexnet-server" "$@"
