@@ -482,6 +482,20 @@ TEST(Polygons, ArePosedRestyledAndFollowTheirShapes) {
     EXPECT_TRUE(world.mutation_points(0, "TRI"));
 }
 
+TEST(Polygons, ComeBackAfterAScene) {
+    Game game;
+    ASSERT_EQ(game.run(R"(
+tri = MUTATION((0, 0), (8, 0), (0, 8))
+SET POLYGON 0 BIND tri
+BEGIN SCENE "menu"
+SET POLYGON 0 LOCATION (50, 50)
+SET POLYGON 1 BIND tri
+END SCENE)"),
+              "");
+    EXPECT_EQ(vertices(last<C::SetPolygon>(game)), "(0, 0)(8, 0)(0, 8)");
+    EXPECT_THAT(game.program.world->sprites(), ElementsAre(SpriteWorld::first_polygon));
+}
+
 TEST(Polygons, TouchWithTheirColliders) {
     // A sprite of 32 by 32 at a place, and a triangle whose box reaches from (0, 0) to (100, 100).
     const struct {

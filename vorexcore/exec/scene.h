@@ -1,7 +1,6 @@
 // What BEGIN SCENE has to undo at its end.
 #pragma once
 #include <functional>
-#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -19,11 +18,8 @@ struct Scene {
     std::vector<std::function<void()>> restore;  // puts back what was there before: screen, sprites, patterns
 
     std::vector<std::string> images;
-    std::vector<std::uint32_t> sprites;
     std::vector<std::uint8_t> layers;
     std::vector<std::string> threads, timers, renders, events;
-    std::map<std::uint32_t, std::vector<std::string>> sprite_behaviors;
-    std::set<std::uint32_t> pattern_sprites, shader_sprites;
     std::set<std::uint8_t> shader_layers;
 };
 

@@ -71,7 +71,6 @@ void set_polygon(Call& call) {
         shape->hand_over();
         world.bind_polygon(call.program.slot, *polygon, shape->name, *look);
         if (!settings->layer) settings->layer = call.context.current_layer;
-        if (Scene* scene = call.context.scene(); scene && !was_bound) scene->sprites.push_back(*polygon);
     } else if (redrawn) {
         world.set_polygon_look(call.program.slot, *polygon, *look);
     }

@@ -51,8 +51,13 @@ void restore_sprites(const Program& program, const SceneSnapshot& snapshot, cons
     for (const SpriteId sprite : world.end_scene(program.slot, snapshot).restored) {
         auto look = world.set_sprite_record(sprite);
         if (!look) continue;  // a particle whose life has just ended
-        tell(program, C::EnableSprite{sprite});
-        tell(program, std::move(*look));
+        if (auto polygon = world.set_polygon_record(sprite)) {
+            tell(program, std::move(*polygon));
+            if (!look->visible) tell(program, C::HideSprite{sprite});
+        } else {
+            tell(program, C::EnableSprite{sprite});
+            tell(program, std::move(*look));
+        }
         if (auto shader = world.sprite_shader(sprite)) (void)program.graphics->set_sprite_shader(std::move(*shader));
     }
 }

@@ -103,7 +103,6 @@ struct Change {
             report_not_attached(added->name, *refusal, sprite, "SET SPRITE BEHAVIOR", call.context);
             return false;
         }
-        if (Scene* scene = call.context.scene()) scene->sprite_behaviors[sprite].push_back(added->name);
         return true;
     }
 
@@ -112,7 +111,6 @@ struct Change {
         if (wanted.pattern_alone && !clear_behaviors(call, sprite)) return false;
         if (!wanted.pattern) return world.remove_pattern(program, sprite), true;
         world.set_pattern(program, sprite, wanted.pattern->name, wanted.pattern->params);
-        if (Scene* scene = call.context.scene()) scene->pattern_sprites.insert(sprite);
         return true;
     }
 
@@ -160,7 +158,6 @@ bool apply_shader(Call& call, SpriteId sprite, const SpriteSettings& settings) {
         return call.refuse(set.error(), {}, "SET SPRITE SHADER");
     }
     call.program.world->change_sprite(call.program.slot, sprite, [&](SpriteState& state) { state.shader = kept; });
-    if (Scene* scene = call.context.scene(); scene && kept) scene->shader_sprites.insert(sprite);
     return true;
 }
 

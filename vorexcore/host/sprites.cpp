@@ -22,8 +22,6 @@ bool is_in_sight(const Program& program, SpriteId sprite) {
 std::optional<SpriteWorld::Enabled> enable(Call& call, SpriteId sprite, const SpriteWorld::NewSprite& values) {
     const auto enabled = call.program.world->enable_sprite(call.program.slot, sprite, values);
     if (enabled == SpriteWorld::Enabled::REFUSED) return call.refuse(Report::sprite_not_yours, {sprite}), std::nullopt;
-    if (Scene* scene = call.context.scene(); scene && enabled == SpriteWorld::Enabled::CREATED)
-        scene->sprites.push_back(sprite);
     return enabled;
 }
 
