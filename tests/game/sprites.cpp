@@ -1,6 +1,7 @@
 // Sprites live on the server, and the right players see them.
 #include "running_server.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -39,6 +40,74 @@ END IF
             EXPECT_EQ(player->await("MoveSprite"), R"({"cmd":"MoveSprite","id":2,"x":)" + x + R"(.0,"y":0.0})");
     bob.send(R"({"type":"leave"})");
     EXPECT_EQ(ann.await("DisableSprite"), R"({"cmd":"DisableSprite","id":2})");
+}
+
+/// Where the next step of the world puts the first sprite that the player sees moving.
+std::pair<float, float> next_place(Player& player) {
+    GfxCommand command;
+    EXPECT_EQ(record::read_json(player.await("SpriteStateUpdate"), command), std::nullopt);
+    const auto* step = command.value.get_if<GfxCommand::SpriteStateUpdate>();
+    return step ? std::pair(step->updates.at(0).x, step->updates.at(0).y) : std::pair(-1.f, -1.f);
+}
+
+TEST(TheWorld, isSteppedOnceATickHoweverManyPlay) {
+    RunningServer server(R"(
+SET BEHAVIOR RATE 10
+BEHAVIOR "go"
+  BVELOCITY 2, 0
+END BEHAVIOR
+IF ME.ISHOST THEN
+  DELAY UNTIL "go"
+  SET SPRITE 1, 0, 0, "dot" BEHAVIOR("go") SYNC
+END IF
+)" + stay);
+    Player ann(server, "Ann"), bob(server, "Bob"), cem(server, "Cem");
+    const auto start = std::chrono::steady_clock::now();
+    ann.signal_host("go");
+    for (Player* player : {&ann, &bob, &cem}) {
+        float x = next_place(*player).first;
+        for (; x < 30 && !HasFailure(); x += 2) EXPECT_EQ(next_place(*player).first, x + 2);
+    }
+    // A busy machine makes it slower, never quicker; but a tick may catch up with four that were late.
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100) * (15 - 5));
+}
+
+TEST(TheWorld, keepsABallInItsBoxAndTellsItsProgramOfEachBounce) {
+    RunningServer server(R"(
+SET BEHAVIOR RATE 240
+BEHAVIOR "ball"
+  BVELOCITY 9, 7
+  BBOUNCE 1, 1
+  ONCOLLISION
+    bounces = bounces + 1
+    IF bounces = 40 THEN EVENT CLIENT ME.SLOT "Say" ("enough")
+  END ONCOLLISION
+END BEHAVIOR
+bounces = 0
+IF NOT ME.ISHOST THEN
+  BOUNDARY ADD "box", (0, 0)-(100, 100) SOLID ENCLOSURE
+  SET SPRITE 1, 30, 30, "ball" BEHAVIOR("ball") SOLID
+END IF
+)" + stay);
+    Player ann(server, "Ann");
+    for (int step = 0; step < 100 && !HasFailure(); ++step)
+        EXPECT_THAT(next_place(ann), Pair(AllOf(Ge(0), Le(68)), AllOf(Ge(0), Le(68))));
+    EXPECT_EQ(ann.hear(), "enough");
+}
+
+TEST(TheWorld, givesATurnToAProgramThatOnlyRendersOrRunsAPattern) {
+    for (const std::string work : {"CALL RENDER Say(0) AS \"render\"", "SET SPRITE 1, 0, 0, \"dot\" PATTERN(\"say\")"}) {
+        RunningServer server(R"(
+SUB Say(sprite)
+  EVENT CLIENT 1 "Say" ("turn")
+END SUB
+PATTERN "say"
+  BEVENT "say"
+END PATTERN
+CALL EVENT Say() AS "say"
+IF NOT ME.ISHOST THEN )" + work + stay);
+        EXPECT_EQ(Player(server, "Ann").hear(), "turn") << work;
+    }
 }
 
 TEST(Sprites, reachAPlayerInOrderWhileAnotherDoesNotRead) {

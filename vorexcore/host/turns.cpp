@@ -74,16 +74,21 @@ void take_turn(ExecContext& context) {
     context.program.world->take_turn(context.program.slot, turn);
 }
 
+static void take_turns(ExecContext& context, WorldTicker& ticker, const std::stop_token& asked) {
+    const Program& program = context.program;
+    const std::function<bool()> has_work = [&program] {
+        return program.world->needs_turn(program.slot) || !program.render_callbacks->all().empty();
+    };
+    for (auto seen = program.world->tick(); !context.stopped() && ticker.wait_after(seen, asked, has_work);) {
+        seen = program.world->tick();
+        take_turn(context);
+    }
+}
+
 void start_turns(ExecContext& main, WorldTicker& ticker) {
-    Program& program = main.program;
-    program.services->start("ticker", ExecContext::make(program, &main, "ticker"),
-                            [&ticker](ExecContext& own, const std::stop_token& asked) {
-                                const SpriteWorld& world = *own.program.world;
-                                for (auto seen = world.tick(); !own.stopped() && ticker.wait_after(seen, asked);) {
-                                    seen = world.tick();
-                                    take_turn(own);
-                                }
-                            });
+    main.program.services->start(
+        "ticker", ExecContext::make(main.program, &main, "ticker"),
+        [&ticker](ExecContext& own, const std::stop_token& asked) { take_turns(own, ticker, asked); });
 }
 
 }  // namespace vorex

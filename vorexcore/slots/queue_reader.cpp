@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <map>
 
@@ -48,14 +49,15 @@ std::optional<SlotEvent> QueueReader::next(Clock::time_point until) {
 }
 
 void QueueReader::read_early_events() {
-    constexpr std::chrono::milliseconds patience = 2s, look_again = 5ms;
     using Sort = std::pair<SlotEvent::Kind, std::string>;     // events that have the same handlers
     std::map<Sort, std::map<std::uint64_t, SlotEvent>> held;  // by their place in the queue
     std::uint64_t count = 0;
 
-    const auto over = Clock::now() + patience;
+    const auto start = Clock::now(), over = start + 2s;
     for (bool is_over = false; !is_over && !program.killed();) {
-        if (auto event = next(held.empty() ? over : Clock::now() + look_again)) {
+        // Most handlers are registered at once, or never: the longer it takes, the less often it pays to look.
+        const auto now = Clock::now(), look_again = now + 1ms + (now - start) / 16;
+        if (auto event = next(held.empty() ? over : std::min(look_again, over))) {
             auto& alike = held[{event->kind, upper_case(event->name)}];
             alike.emplace(++count, std::move(*event));
         }

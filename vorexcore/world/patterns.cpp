@@ -305,6 +305,12 @@ TurnRecords SpriteWorld::take_records(ProgramSlot program) {
     return std::exchange(world->data(program).waiting, {});
 }
 
+bool SpriteWorld::needs_turn(ProgramSlot program) {
+    const std::scoped_lock held(lock);
+    const ProgramData& data = world->data(program);
+    return !data.runs.empty() || !data.waiting.frames.empty() || !data.waiting.collisions.empty();
+}
+
 void SpriteWorld::take_turn(ProgramSlot program, ProgramTurn& turn) {
     const TurnRecords records = take_records(program);
     for (const FrameEvent& event : records.frames) {

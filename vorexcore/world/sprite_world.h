@@ -275,6 +275,8 @@ public:
 
     /// Frame events, collision handlers, patterns, render callbacks.
     void take_turn(ProgramSlot program, ProgramTurn& turn);
+    /// Whether records or patterns wait for it.
+    bool needs_turn(ProgramSlot program);
     /// What handlers have yet to hear, which then no longer waits.
     TurnRecords take_records(ProgramSlot program);
 

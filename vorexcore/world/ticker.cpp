@@ -33,18 +33,27 @@ void WorldTicker::run(const std::stop_token& stop) {
         try {
             world.step(send);
         } catch (const std::exception& fault) { std::fprintf(stderr, "[World] A tick failed: %s\n", fault.what()); }
-        {
-            const std::scoped_lock held(lock);
-            tick = world.tick();
-        }
-        stepped.notify_all();
+        const std::scoped_lock held(lock);
+        tick = world.tick();
+        for (Waiter* waiter : waiters) wake(*waiter);
     }
 }
 
-bool WorldTicker::wait_after(std::uint64_t seen, const std::stop_token& stop) {
+void WorldTicker::wake(Waiter& waiter) const {
+    if (waiter.is_due || tick <= waiter.seen || (waiter.wanted && !waiter.wanted())) return;
+    waiter.is_due = true;
+    waiter.woken.notify_one();
+}
+
+bool WorldTicker::wait_after(std::uint64_t seen, const std::stop_token& stop, const std::function<bool()>& wanted) {
     return channel_blocking([&] {
+        Waiter waiter{seen, wanted};
         std::unique_lock held(lock);
-        return stepped.wait(held, stop, [&] { return tick > seen; });
+        wake(waiter);
+        waiters.push_back(&waiter);
+        const bool is_due = waiter.woken.wait(held, stop, [&] { return waiter.is_due; });
+        std::erase(waiters, &waiter);
+        return is_due;
     });
 }
 

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <stop_token>
 #include <thread>
+#include <vector>
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/world/sprite_world.h"
@@ -23,16 +24,25 @@ public:
     WorldTicker(SpriteWorld& world, std::function<void(StepResult)> send);
     ~WorldTicker();
 
-    /// Waits until the world has made a step after that tick; false when stopped meanwhile.
-    bool wait_after(std::uint64_t tick, const std::stop_token& stop);
+    /// Waits until the world has made a step after that tick; false when stopped meanwhile. With `wanted`, which the
+    /// ticker's thread asks after each step, it sleeps through those that are nothing to the caller: waking every
+    /// program for every step would cost more than the steps.
+    bool wait_after(std::uint64_t tick, const std::stop_token& stop, const std::function<bool()>& wanted = {});
 
 private:
+    struct Waiter {
+        std::uint64_t seen;
+        const std::function<bool()>& wanted;
+        bool is_due = false;
+        std::condition_variable_any woken = {};
+    };
+    void wake(Waiter& waiter) const;
     void run(const std::stop_token& stop);
 
     SpriteWorld& world;
     std::function<void(StepResult)> send;
     std::mutex lock;
-    std::condition_variable_any stepped;
+    std::vector<Waiter*> waiters;
     std::uint64_t tick = 0;
     std::jthread thread;
 };
