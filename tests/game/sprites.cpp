@@ -1,6 +1,7 @@
 // Sprites live on the server, and the right players see them.
 #include "running_server.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexgfx-protocol/commands.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -58,7 +59,8 @@ BEHAVIOR "go"
 END BEHAVIOR
 IF ME.ISHOST THEN
   DELAY UNTIL "go"
-  SET SPRITE 1, 0, 0, "dot" BEHAVIOR("go") SYNC
+  SET SPRITE 1, 0, 0, "dot" SYNC
+  SET SPRITE 1 BEHAVIOR "go"
 END IF
 )" + stay);
     Player ann(server, "Ann"), bob(server, "Bob"), cem(server, "Cem");
@@ -86,7 +88,8 @@ END BEHAVIOR
 bounces = 0
 IF NOT ME.ISHOST THEN
   BOUNDARY ADD "box", (0, 0)-(100, 100) SOLID ENCLOSURE
-  SET SPRITE 1, 30, 30, "ball" BEHAVIOR("ball") SOLID
+  SET SPRITE 1, 30, 30, "ball" SOLID
+  SET SPRITE 1 BEHAVIOR "ball"
 END IF
 )" + stay);
     Player ann(server, "Ann");
@@ -96,7 +99,8 @@ END IF
 }
 
 TEST(TheWorld, givesATurnToAProgramThatOnlyRendersOrRunsAPattern) {
-    for (const std::string work : {"CALL RENDER Say(0) AS \"render\"", "SET SPRITE 1, 0, 0, \"dot\" PATTERN(\"say\")"}) {
+    for (const std::string work :
+         {"CALL RENDER Say(0) AS \"render\"", "SET SPRITE 1, 0, 0, \"dot\"\nSET SPRITE 1 PATTERN \"say\""}) {
         RunningServer server(R"(
 SUB Say(sprite)
   EVENT CLIENT 1 "Say" ("turn")
@@ -105,7 +109,8 @@ PATTERN "say"
   BEVENT "say"
 END PATTERN
 CALL EVENT Say() AS "say"
-IF NOT ME.ISHOST THEN )" + work + stay);
+IF NOT ME.ISHOST THEN
+)" + work + "\nEND IF" + stay);
         EXPECT_EQ(Player(server, "Ann").hear(), "turn") << work;
     }
 }

@@ -8,6 +8,7 @@
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/host/turns.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex {
@@ -225,6 +226,7 @@ void build_end(Pair, Stmt& made, Builder&) {
         c.halt();
         c.program.threads->stop_all();
         c.program.timers->stop_all();
+        stop_turns(c.program);
     };
 }
 

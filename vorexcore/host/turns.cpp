@@ -91,4 +91,6 @@ void start_turns(ExecContext& main, WorldTicker& ticker) {
         [&ticker](ExecContext& own, const std::stop_token& asked) { take_turns(own, ticker, asked); });
 }
 
+void stop_turns(Program& program) { program.services->stop("ticker"); }
+
 }  // namespace vorex

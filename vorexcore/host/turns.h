@@ -9,6 +9,8 @@ class WorldTicker;
 /// From now until it ends, the program takes a turn after each step, on a thread of its own that Program::end() joins.
 /// Call it once with the main context, before the program runs; the ticker must live until the program has ended.
 void start_turns(ExecContext& main, WorldTicker& ticker);
+/// END: the turn that is under way is the last.
+void stop_turns(Program& program);
 
 /// One turn on the calling thread, which is running `context` outside any call.
 void take_turn(ExecContext& context);

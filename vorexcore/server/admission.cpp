@@ -1,8 +1,7 @@
 #include "vorexcore/server/admission.h"
 
-#include <fmt/core.h>
-
 #include "vorexcore/net/wire/frame.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/server/connections.h"
 #include "vorexcore/server/conversation.h"
@@ -26,25 +25,25 @@ std::shared_ptr<Conversation> refuse(Outbox& outbox, OutboundMessage reason) {
 }
 
 std::shared_ptr<Conversation> admit_player(const Newcomer& newcomer, const std::shared_ptr<Outbox>& outbox) {
-    fmt::print("[VorexNet] Client connected: {}\n", newcomer.peer);
+    say("[VorexNet] Client connected: {}", newcomer.peer);
     OpenConnection open(newcomer.traffic);
 
     const auto identity = validate_player_token(*newcomer.jwt, newcomer.token, newcomer.name);
     if (!identity) {
-        fmt::print(stderr, "[VorexNet] Authentication failed for {}: {}\n", newcomer.peer, log_text(identity.error()));
+        warn("[VorexNet] Authentication failed for {}: {}", newcomer.peer, log_text(identity.error()));
         constexpr std::string_view no_token = "NOT_AUTHENTICATED";
         const bool bare = identity.error().starts_with(no_token);
         return refuse(*outbox, {OutboundMessage::NetError{bare ? std::string(no_token) : identity.error()}});
     }
     const auto name = log_text(identity->name);
-    fmt::print("[VorexNet] Player '{}' authenticated (id: {})\n", name, log_text(identity->sub));
+    say("[VorexNet] Player '{}' authenticated (id: {})", name, log_text(identity->sub));
 
     auto player = newcomer.net_manager->admit(*identity, outbox);
     if (!player) {
-        fmt::print("[VorexNet] Room full, rejected: {}\n", newcomer.peer);
+        say("[VorexNet] Room full, rejected: {}", newcomer.peer);
         return refuse(*outbox, {OutboundMessage::NetRoomFull{}});
     }
-    fmt::print("[VorexNet] Player '{}' joined as slot {}\n", name, player->slot());
+    say("[VorexNet] Player '{}' joined as slot {}", name, player->slot());
     return std::make_shared<PlayerConnection>(std::move(player), outbox, newcomer.peer, std::move(open));
 }
 
@@ -69,8 +68,8 @@ Response ws_upgrade_handler(ServerState& state, const Request& request) {
 
     const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_seconds());
     if (use && use->reached) {
-        fmt::print("[VorexNet] Rejecting connection from {}: bandwidth cap reached ({} / {} bytes in last {}h)\n",
-                   newcomer.peer, use->used, use->cap, use->window_hours);
+        say("[VorexNet] Rejecting connection from {}: bandwidth cap reached ({} / {} bytes in last {}h)", newcomer.peer,
+            use->used, use->cap, use->window_hours);
         throw HttpError(503, "bandwidth cap reached — try again later");
     }
 

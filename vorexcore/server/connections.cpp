@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "vorexcore/net/wire/frame.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/letters.h"
 #include "vorexrecord/binary.h"
@@ -48,10 +49,10 @@ void PlayerConnection::text(std::string_view message) {
     if (InboundMessage inbound; !record::read_json(message, inbound)) return player->received(std::move(inbound));
     ClientRequest request;
     if (record::read_json(message, request)) {
-        fmt::print("[VorexNet] Failed to parse message: {}\n", log_text(message));
+        say("[VorexNet] Failed to parse message: {}", log_text(message));
     } else if (auto* ready = request.value.get_if<ClientRequest::Ready>()) {
-        fmt::print("[VorexNet] Slot {} signaled ready (cart: {} v{})\n", slot, shown(ready->cart_game_id),
-                   shown(ready->cart_version));
+        say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, shown(ready->cart_game_id),
+            shown(ready->cart_version));
         GfxEvent event{GfxEvent::Ready{.cache_manifest = std::move(ready->cache_manifest)}};
         player->received(InboundMessage{InboundMessage::Gfx{std::move(event)}});
     } else if (!request.value.get_if<ClientRequest::Join>()) {
@@ -64,8 +65,7 @@ void PlayerConnection::binary(std::string_view message) {
     const auto frame = decode_token_frame(message);
     if (!frame) return;
     const auto ignored = [&](const char* what) {
-        fmt::print(stderr, "[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)\n", what, slot,
-                   frame->payload.size());
+        warn("[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)", what, slot, frame->payload.size());
     };
     switch (frame->channel) {
         case Channel::graphics: {
@@ -96,15 +96,14 @@ void PlayerConnection::ended(const End& end) {
     const auto& [code, by_client, kind, size] = end.ending;
     if (code == websocket::too_large && !by_client) {
         if (kind == websocket::Opcode::text)
-            fmt::print(stderr, "[VorexNet] Message too large from slot {} ({} bytes), disconnecting\n", slot, size);
+            warn("[VorexNet] Message too large from slot {} ({} bytes), disconnecting", slot, size);
         else
-            fmt::print(stderr, "[VorexNet] Binary message too large from slot {} ({} bytes)\n", slot, size);
+            warn("[VorexNet] Binary message too large from slot {} ({} bytes)", slot, size);
     } else if (!end.error.empty() || (code && !by_client)) {
-        fmt::print(stderr, "[VorexNet] Read error for slot {}: {}\n", slot,
-                   end.error.empty() ? reason_of(code) : end.error);
+        warn("[VorexNet] Read error for slot {}: {}", slot, end.error.empty() ? reason_of(code) : end.error);
     }
     leave();
-    fmt::print("[VorexNet] Player slot {} disconnected: {}\n", slot, peer);
+    say("[VorexNet] Player slot {} disconnected: {}", slot, peer);
 }
 
 void PlayerConnection::leave() {

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "vorexcore/exec/language.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/server/listener.h"
 #include "vorexcore/server/routes.h"
 #include "vorexcore/server/startup.h"
@@ -15,11 +16,6 @@ namespace vorex {
 namespace {
 
 using namespace std::chrono_literals;
-
-template <class... Values>
-void say(fmt::format_string<Values...> line, Values&&... values) {
-    fmt::print("{}\n", fmt::format(line, std::forward<Values>(values)...));
-}
 
 /// In development a game that can't be read is no reason to give up: the editor sends a better one.
 Result<Game> load_game(const GameSource& source, bool dev) {
@@ -32,10 +28,10 @@ Result<Game> load_game(const GameSource& source, bool dev) {
                       : Result<Game>(Failure{fmt::format("{}. {}", main.message(), main.hint())});
     if (game) return game;
     if (!dev) return Failure{"Error loading program: " + game.error()};
-    fmt::print(stderr,
-               "[dev] No loadable program at {} ({}). Starting with an empty program — upload via PUT "
-               "/dev/files/<path> + POST /dev/restart.\n",
-               found ? "the game" : "main file", game.error());
+    warn(
+        "[dev] No loadable program at {} ({}). Starting with an empty program — upload via PUT "
+        "/dev/files/<path> + POST /dev/restart.",
+        found ? "the game" : "main file", game.error());
     return Game{nullptr, std::optional<RoomConfig>()};
 }
 

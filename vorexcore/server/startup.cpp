@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/server/guards.h"
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
@@ -18,16 +19,6 @@ namespace vorex {
 namespace fs = std::filesystem;
 
 namespace {
-
-template <class... Values>
-void say(fmt::format_string<Values...> line, Values&&... values) {
-    fmt::print("{}\n", fmt::format(line, std::forward<Values>(values)...));
-}
-
-template <class... Values>
-void warn(fmt::format_string<Values...> line, Values&&... values) {
-    fmt::print(stderr, "{}\n", fmt::format(line, std::forward<Values>(values)...));
-}
 
 template <class... Values>
 Failure failure(fmt::format_string<Values...> line, Values&&... values) {

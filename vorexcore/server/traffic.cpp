@@ -10,6 +10,8 @@
 #include <condition_variable>
 #include <limits>
 
+#include "vorexcore/net/wire/log.h"
+
 namespace vorex {
 namespace {
 
@@ -110,7 +112,7 @@ void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerSt
     const auto latest = store.latest_bandwidth_total();
     const auto total = latest ? latest->value_or(0) : 0;
     traffic.restore(window ? *window : std::vector<BandwidthSnapshot>(), total);
-    if (total) fmt::print("Bandwidth cap: hydrated from DB (last persisted total = {} bytes)\n", total);
+    if (total) say("Bandwidth cap: hydrated from DB (last persisted total = {} bytes)", total);
 }
 
 void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, ServerStore& store, std::stop_token stop) {
@@ -120,12 +122,12 @@ void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, Serve
     for (auto next = std::chrono::steady_clock::now();;) {
         const auto window = cap.get().window_secs(), now = unix_seconds();
         if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
-            fmt::print(stderr, "[bandwidth] persist snapshot failed: {}\n", saved.error());
+            warn("[bandwidth] persist snapshot failed: {}", saved.error());
         (void)store.prune_bandwidth_snapshots(now - window);
         next += std::chrono::seconds(log_period_secs);
         never.wait_until(lock, stop, next, [] { return false; });
         if (stop.stop_requested()) return;
-        fmt::print("{}\n", traffic.log_line());
+        say("{}", traffic.log_line());
     }
 }
 

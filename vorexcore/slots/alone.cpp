@@ -10,6 +10,7 @@
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/media/default_answers.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/value/letters.h"
@@ -62,7 +63,7 @@ public:
                     : GfxEvent(GfxEvent::LineInputCancelled{});
     }
 
-    void send(const ProgramError& error) override { fmt::print(stderr, "{}", log_lines(error)); }
+    void send(const ProgramError& error) override { warn("{}", log_lines(error)); }
     void send_end(std::uint32_t given) override { code = given; }
 
     std::atomic<std::uint32_t> code = 0;

@@ -1,12 +1,11 @@
 #include "vorexcore/slots/net_manager.h"
 
-#include <fmt/format.h>
-
 #include <condition_variable>
 #include <exception>
 #include <list>
 #include <thread>
 
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/player_slot.h"
 
@@ -74,10 +73,10 @@ private:
 
 void NetManager::Slots::run_host() {
     game.run(host);
-    fmt::print("[VorexNet] Player {} program finished\n", NetState::host_slot);
+    say("[VorexNet] Player {} program finished", NetState::host_slot);
     if (game.setup.outlives_host) return;
     end_game();
-    if (channel_wait(RunningGame::last_words, over)) fmt::print("[VorexNet] Initiating shutdown\n");
+    if (channel_wait(RunningGame::last_words, over)) say("[VorexNet] Initiating shutdown");
     over.stop();
 }
 
@@ -117,7 +116,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
     NetState& state = *game.state;
     const auto slot = state.add_player(identity, outbox, patience);
     if (!slot) return nullptr;
-    fmt::print("[NetManager] Adding player '{}' at slot {}\n", log_text(identity.name), *slot);
+    say("[NetManager] Adding player '{}' at slot {}", log_text(identity.name), *slot);
     try {
         auto player = std::make_shared<PlayerSlot>(game, *slot, outbox);
         state.send_join_messages(*slot);
@@ -135,7 +134,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
         seats.splice(seats.end(), made);
         return player;
     } catch (const std::exception& fault) {
-        fmt::print(stderr, "[NetManager] Error: no program can be started for slot {}: {}\n", *slot, fault.what());
+        warn("[NetManager] Error: no program can be started for slot {}: {}", *slot, fault.what());
         state.remove_player(*slot);
         return nullptr;
     }
@@ -144,7 +143,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
 void NetManager::Slots::run_player(Seat& seat) {
     const ProgramSlot slot = seat.player->slot();
     seat.player->play(game);
-    fmt::print("[VorexNet] Player {} program finished\n", slot);
+    say("[VorexNet] Player {} program finished", slot);
     // The seat is given up first, so that never two have the same slot. The keeper waits for the rest.
     {
         std::lock_guard hold(lock);
@@ -152,7 +151,7 @@ void NetManager::Slots::run_player(Seat& seat) {
     }
     emptied.notify_all();
     game.state->remove_player(slot);
-    fmt::print("[VorexNet] Player slot {} interpreter cleaned up; slot is free for rejoin\n", slot);
+    say("[VorexNet] Player slot {} interpreter cleaned up; slot is free for rejoin", slot);
 }
 
 void NetManager::Slots::keep(const std::stop_token& stop) {
@@ -173,10 +172,10 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             const auto since = seat.is_empty || seat.was_named ? std::nullopt : seat.player->ending_since();
             if (!since || PlayerSlot::Clock::now() < *since + patience) continue;
             seat.was_named = true;
-            fmt::print(stderr,
-                       "[NetManager] Warning: the program of slot {} has not stopped after {} s; the slot stays taken "
-                       "until it has\n",
-                       seat.player->slot(), patience.count());
+            warn(
+                "[NetManager] Warning: the program of slot {} has not stopped after {} s; the slot stays taken "
+                "until it has",
+                seat.player->slot(), patience.count());
         }
     }
 }
@@ -186,15 +185,13 @@ void NetManager::Slots::tell_buyer(std::string_view operation, std::string_view 
                                    std::string_view message) const {
     const auto slot = game.state->find_connected_slot(user_id);
     if (!slot)
-        return fmt::print(
-            stderr,
+        return warn(
             "[NetManager] {}: no live slot for user_id={} (product={}). DB row is {}; in-memory hydration "
-            "will catch up on the player's next join.\n",
+            "will catch up on the player's next join.",
             operation, log_text(user_id), log_text(product_id), row);
     const auto buyer = player(*slot);
     if (!buyer || !buyer->tell_of_purchase(product_id, owned, success, message))
-        fmt::print(stderr, "[NetManager] {}: slot {} has no ctx (race during disconnect? skipping)\n", operation,
-                   *slot);
+        warn("[NetManager] {}: slot {} has no ctx (race during disconnect? skipping)", operation, *slot);
 }
 
 // ---- what the server asks for ----
@@ -222,15 +219,14 @@ std::size_t NetManager::broadcast(std::string_view message, std::string_view kin
         const Outbox::Put put = player->outbox->put(encoded);
         reached += put == Outbox::Put::queued;
         if (put == Outbox::Put::dropped)
-            fmt::print(stderr, "[NetManager] Warning: buffer full for slot {}, dropping broadcast message\n",
-                       player->slot());
+            warn("[NetManager] Warning: buffer full for slot {}, dropping broadcast message", player->slot());
     }
     state().queue_server_event({"OnServerBroadcast", {message, kind}});
     return reached;
 }
 
 bool NetManager::kick(std::uint8_t slot) {
-    if (slot == NetState::host_slot) fmt::print(stderr, "[NetManager] Warning: Cannot remove headless host (slot 0)\n");
+    if (slot == NetState::host_slot) warn("[NetManager] Warning: Cannot remove headless host (slot 0)");
     const auto player = slots->player(slot);
     return player && player->end(Reason::kicked);
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "vorexcore/media/input_state.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/convert.h"
 
@@ -23,10 +24,9 @@ PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::shared_pt
 
 static void log_sound_fault(const AudioEvent& event) {
     if (const auto* load = event.value.get_if<AudioEvent::SoundLoadError>())
-        fmt::print(stderr, "[bridge] AUDIO ERROR: Failed to load '{}': {}\n", log_text(load->name),
-                   log_text(load->message));
+        warn("[bridge] AUDIO ERROR: Failed to load '{}': {}", log_text(load->name), log_text(load->message));
     else if (const auto* fault = event.value.get_if<AudioEvent::Error>())
-        fmt::print(stderr, "[bridge] AUDIO ERROR: {}\n", log_text(fault->message));
+        warn("[bridge] AUDIO ERROR: {}", log_text(fault->message));
 }
 
 void PlayerSlot::received(InboundMessage message) {
@@ -57,7 +57,7 @@ void PlayerSlot::received(PlayerSignalProto signal) {
     const auto now = Clock::now();
     if (now < quiet_until) return;
     quiet_until = now + 1s;
-    fmt::print(stderr, "[NetManager] Warning: too many signals from slot {} are waiting, dropping signal\n", number);
+    warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", number);
 }
 
 void PlayerSlot::left() {
@@ -70,9 +70,9 @@ void PlayerSlot::left() {
 void PlayerSlot::tell(OutboundMessage message) { outbox->put_or_warn(encode_outbound_message(message)); }
 
 void PlayerSlot::play(RunningGame& game) {
-    fmt::print("[Player {}] Starting interpreter\n", number);
+    say("[Player {}] Starting interpreter", number);
     game.run(program);
-    fmt::print("[Player {}] Interpreter finished\n", number);
+    say("[Player {}] Interpreter finished", number);
     end(Reason::program_ends);
     if (ended->reason != Reason::program_ends) return;
     tell({Out::NetProgramTerminated{fmt::format("Player slot {} program finished", number)}});
@@ -85,7 +85,7 @@ bool PlayerSlot::end(Reason reason) {
     std::lock_guard hold(lock);
     if (ended) return false;
     ended = {reason, Clock::now()};
-    fmt::print("[NetManager] Removing player at slot {}\n", number);
+    say("[NetManager] Removing player at slot {}", number);
     program.kill();  // first, or it would find that ME is nobody
     if (reason == Reason::kicked) {
         tell({Out::NetError{"KICKED"}});
@@ -108,10 +108,10 @@ void PlayerSlot::load_purchases(const GameSetup& setup) {
     const std::string& user = player->user_id.empty() ? player->name : player->user_id;
     const auto owned = setup.store->list_non_consumables_for_user(user);
     if (!owned)
-        return fmt::print(stderr,
-                          "[NetManager] WARNING: could not hydrate IAP items for slot {} (user_id={}): {}. Server-side "
-                          "FOR PURCHASE will iterate zero times for this player.\n",
-                          number, log_text(user), owned.error());
+        return warn(
+            "[NetManager] WARNING: could not hydrate IAP items for slot {} (user_id={}): {}. Server-side "
+            "FOR PURCHASE will iterate zero times for this player.",
+            number, log_text(user), owned.error());
     std::vector<PurchaseItem> items;
     for (const CatalogEntry& entry : catalog_entries(setup.catalog->products, *owned))
         items.push_back({entry.id, entry.name, entry.description, entry.price, entry.owned});

@@ -1,7 +1,5 @@
 #include "vorexcore/slots/queue_reader.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <chrono>
 #include <map>
@@ -10,6 +8,7 @@
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/letters.h"
 
@@ -93,10 +92,8 @@ bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) 
     if (!wanted || *wanted == event.arguments.size()) return true;
     if (const auto now = Clock::now(); now >= quiet_until) {
         quiet_until = now + 1s;
-        fmt::print(
-            stderr,
-            "[NetManager] Warning: signal '{}' from slot {} has {} argument(s), its handler takes {}; dropping it\n",
-            log_text(event.name), *event.client, event.arguments.size(), *wanted);
+        warn("[NetManager] Warning: signal '{}' from slot {} has {} argument(s), its handler takes {}; dropping it",
+             log_text(event.name), *event.client, event.arguments.size(), *wanted);
     }
     return false;
 }

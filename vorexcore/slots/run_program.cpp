@@ -10,6 +10,7 @@
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/input_state.h"
 #include "vorexcore/net/game_events.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
 
@@ -37,7 +38,7 @@ void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& tic
             const LoadedProgram::Run run = loaded.build(program);
             context->open_base();
             if (const auto window = program.graphics->ensure_window(); !window)
-                fmt::print(stderr, "[VorexCore] Warning: Failed to initialize default screen: {}\n", window.error());
+                warn("[VorexCore] Warning: Failed to initialize default screen: {}", window.error());
             start_turns(*context, ticker);
             if (program.net) start_queue_reader(*context);
             if (!context->stopped()) run(*context);
@@ -55,9 +56,9 @@ static std::string place_of(const ProgramError& error) {
 
 std::string log_lines(const ProgramError& error) {
     constexpr std::size_t longest = 2000;  // both may quote what a player has sent
-    std::string lines = fmt::format("[Host] {} error at {}: {}\n", error.statement.value_or("runtime"), place_of(error),
+    std::string lines = fmt::format("[Host] {} error at {}: {}", error.statement.value_or("runtime"), place_of(error),
                                     log_text(error.message, longest));
-    if (error.hint) lines += fmt::format("[Host]   hint: {}\n", log_text(*error.hint, longest));
+    if (error.hint) lines += fmt::format("\n[Host]   hint: {}", log_text(*error.hint, longest));
     return lines;
 }
 

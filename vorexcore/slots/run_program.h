@@ -29,7 +29,7 @@ void equip_program(Program& program, Surroundings surroundings);
 /// happens, the program has ended afterwards and none of its threads is left.
 void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& ticker);
 
-/// The lines of the log for a program's fault.
+/// The lines of the log for a program's fault, without the last one's end.
 std::string log_lines(const ProgramError& error);
 
 }  // namespace vorex

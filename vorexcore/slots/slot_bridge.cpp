@@ -1,8 +1,7 @@
 #include "vorexcore/slots/slot_bridge.h"
 
-#include <fmt/core.h>
-
 #include "vorexcore/media/default_answers.h"
+#include "vorexcore/net/wire/log.h"
 #include "vorexcore/slots/run_program.h"
 
 namespace vorex {
@@ -52,7 +51,7 @@ void SlotBridge::offer_answer(GfxEvent event) {
 }
 
 void SlotBridge::send(const ProgramError& error) {
-    fmt::print("{}", log_lines(error));
+    say("{}", log_lines(error));
     if (!client) return;
     client->put_or_warn(encode_outbound_message({OutboundMessage::Error{
         error.statement, error.message, error.report, error.file, error.line, error.column, error.hint}}));

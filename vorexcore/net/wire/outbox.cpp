@@ -1,6 +1,6 @@
 #include "vorexcore/net/wire/outbox.h"
 
-#include <fmt/core.h>
+#include "vorexcore/net/wire/log.h"
 
 namespace vorex {
 
@@ -27,7 +27,7 @@ Outbox::Put Outbox::put_or_warn(SharedMessage message) {
         if (now < quiet_until) return result;
         quiet_until = now + 1s;
     }
-    fmt::print(stderr, "[Server] Warning: outbound buffer full, dropping message\n");
+    warn("[Server] Warning: outbound buffer full, dropping message");
     return result;
 }
 
