@@ -56,6 +56,42 @@ TEST(Scenes, EndOnlyWhatWasBegunInThemHoweverTheyAreLeft) {
     EXPECT_FALSE(game.program.timers->is_running("INNER"));
 }
 
+TEST(Scenes, PutBackPolygonsWithTheirShapes) {
+    Game game;
+    EXPECT_EQ(game.run(R"(
+        DIM rocks(2) AS MUTATION
+        rocks(1) = MUTATION((0, 0), (9, 0), (0, 9))
+        SET POLYGON 1 BIND rocks(1)
+        BEGIN SCENE "crash"
+            SET MUTATIONPOINT rocks(1), 1, 50, 0
+            DESTROY POLYGON 1
+        END SCENE
+        SET MUTATIONPOINT rocks(1), 2, 0, 5
+        x = MUTATIONPOINTX(rocks(1), 1))"),
+              "");
+    EXPECT_THAT(game.sent_kinds(), HasSubstr("DisableSprite SetPolygon SceneRestore"));
+    EXPECT_EQ(game["X"], "9");
+    EXPECT_EQ(game.program.world->set_polygon_record(SpriteWorld::first_polygon + 1)->vertices.at(2).y, 5);
+}
+
+TEST(Scenes, FreeTheirLayersAndImagesAndScrollBack) {
+    Game host(Game::on_server), game(host, "Ann");
+    EXPECT_EQ(game.run(R"(
+        SET SCROLL (5, 0)
+        BEGIN SCENE "cave"
+            SET SCROLL (90, 9)
+            CREATE LAYER 2, 10, 10
+            NEWIMAGE 4, 4, 0, "torch"
+            SET LAYER 2 ON
+        END SCENE
+        scrolled = GETSCROLL(0)
+        wide = IMAGEWIDTH("torch"))"),
+              "");
+    EXPECT_THAT(game.sent_kinds(), testing::EndsWith("DestroyLayer FreeTexture SceneRestore"));
+    EXPECT_EQ(game["SCROLLED"] + game["WIDE"], "(5, 0)0");
+    EXPECT_EQ(game.context->current_layer, 0);
+}
+
 TEST(MemoryBuffers, GoOutInOnePieceAndBecomeAnImage) {
     Game game;
     EXPECT_EQ(game.run(R"(

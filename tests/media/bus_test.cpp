@@ -58,6 +58,7 @@ TEST_F(Bus, RepeatsNothingThatTheScreenShows) {
     EXPECT_EQ(count({C::MoveSprite{5, 3, 2}, C::MoveSprite{5, 1, 2}}), 2u);
     EXPECT_EQ(count({sprite, C::MoveSprite{5, 1, 2}}), 2u) << "a sprite that was set anew must be moved again";
     EXPECT_EQ(count({C::SetPalette{3, 1, 1, 1, 1}, C::SetPalette{3, 1, 1, 1, 1}}), 1u);
+    EXPECT_EQ(count({C::HideSprite{5}, C::ShowSprite{5}, C::HideSprite{5}}), 3u);
     EXPECT_EQ(count({C::DisableSprite{5}, C::DisableSprite{5}}), 2u);
 
     program.has_slot = true;

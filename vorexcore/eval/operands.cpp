@@ -23,6 +23,7 @@ Use prepare(const Label& label) {
     Use use{.kind = label.kind, .record = label.record, .chooses = label.name == "run"};
     if (use.chooses) {
         use.row = find_statement(label.text);
+        if (!use.row) throw std::logic_error("no statement has the row " + label.text);
         return use;
     }
     const char between = label.kind == Label::forget ? ',' : '.';
@@ -168,12 +169,8 @@ std::shared_ptr<HostStatement> read_operands(Pair pair, Builder& builder) {
 
 void build_host_statement(Pair pair, Stmt& made, Builder& builder) {
     const auto host = read_operands(pair, builder);
-    if (!host->statement) {
-        made.run = [](const Stmt&, ExecContext& context) {
-            context.report("", "This statement isn't there yet", "It comes with a later version.");
-        };
-        return;
-    }
+    if (!host->statement)
+        throw std::logic_error("no label of the grammar chooses a row for " + std::string(pair.text()));
     made.unbuffered = host->statement->unbuffered;
     made.run = run_host_statement;
     made.detail = host;

@@ -7,7 +7,7 @@
 namespace vorex {
 
 /// The row that the labels inside a pair choose, and its arguments. Where an argument is written twice the last one
-/// holds. Without a row, nothing has been built for the statement yet.
+/// holds.
 std::shared_ptr<HostStatement> read_operands(Pair pair, Builder& builder);
 
 /// Builds a statement of the table in vorexcore/host.

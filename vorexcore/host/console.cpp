@@ -131,7 +131,7 @@ std::optional<std::string> input_line(ExecContext& context, std::optional<std::s
     }
     request.prompt = prompt;
     request.cursor_char = std::move(cursor);
-    auto answer = bus.request(std::move(request));
+    auto answer = bus.request(std::move(request), context.stopping);
     if (!answer) {
         if (!context.stopped()) context.report("INPUT", answer.error(), "The input system encountered an error");
         return {};

@@ -7,6 +7,8 @@
 #include "vorexcore/host/layers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/value/array.h"
+#include "vorexcore/value/shapes.h"
 
 namespace vorex {
 namespace {
@@ -25,40 +27,62 @@ void restore_palette(const Program& program, const std::vector<Color>& before) {
 
 // ---- sprites ----
 
-/// What `SetSprite` doesn't tell of a sprite.
-struct Seen {
-    std::string room;
-    bool has_shader = false;
-};
+using Rooms = std::map<SpriteId, std::string>;
 
-std::map<SpriteId, Seen> own_sprites(const Program& program) {
-    const SpriteWorld& world = *program.world;
-    std::map<SpriteId, Seen> sprites;
-    for (const SpriteId sprite : world.sprites_of_program(program.slot))
-        if (auto audience = world.sprite_audience(sprite))
-            sprites[sprite] = {std::move(audience->room), world.sprite_shader(sprite).has_value()};
-    return sprites;
+Rooms rooms_of_own_sprites(const Program& program) {
+    Rooms rooms;
+    for (const SpriteId sprite : program.world->sprites_of_program(program.slot))
+        if (auto audience = program.world->sprite_audience(sprite)) rooms[sprite] = std::move(audience->room);
+    return rooms;
 }
 
-void restore_sprites(const Program& program, const SceneSnapshot& snapshot, const std::map<SpriteId, Seen>& before) {
-    // Commands find their players by the sprite's room, so those who lose sight of one hear it while it is still there.
-    for (const auto& [sprite, now] : own_sprites(program)) {
-        const auto earlier = before.find(sprite);
-        if (now.has_shader) (void)program.graphics->set_sprite_shader({.id = sprite});
-        if (earlier == before.end() || earlier->second.room != now.room) tell(program, C::DisableSprite{sprite});
+/// The variable that a polygon is drawn from, "SHIP" or "ROCKS(3)", gets the points that the world has put back.
+void restore_shape(ExecContext& context, const std::string& name) {
+    const auto points = context.program.world->mutation_points(context.program.slot, name);
+    if (!points || is_engine_shape_name(name)) return;
+    std::vector<Mutation::Point> restored;
+    for (const auto [x, y] : *points) restored.push_back({x, y});
+    GameValue shape = GameValue::make<Mutation>(std::move(restored), name, true);
+    const std::size_t bracket = name.find('(');
+    if (bracket == name.npos) return context.assign_by_name(name, std::move(shape));
+    const GameValue holder = context.read_by_name(name.substr(0, bracket));
+    const auto index = parse_integer(name.substr(bracket + 1, name.size() - bracket - 2));
+    if (Array* array = holder.get_if<Array>(); array && index) array->set(*index, std::move(shape));
+}
+
+void show_again(ExecContext& context, SpriteId sprite) {
+    const Program& program = context.program;
+    const auto state = program.world->sprite_state(sprite);
+    if (auto polygon = program.world->set_polygon_record(sprite); polygon && state) {
+        restore_shape(context, state->polygon->shape);
+        restore_shape(context, state->polygon->look.uv_shape);
+        tell(program, std::move(*polygon));
+        if (!state->visible) tell(program, C::HideSprite{sprite});
+    } else if (auto look = program.world->set_sprite_record(sprite)) {
+        tell(program, C::EnableSprite{sprite});
+        tell(program, std::move(*look));
     }
+    if (auto shader = program.world->sprite_shader(sprite))
+        (void)program.graphics->set_sprite_shader(std::move(*shader));
+}
+
+void restore_sprites(ExecContext& context, const SceneSnapshot& snapshot, const Rooms& before) {
+    const Program& program = context.program;
     SpriteWorld& world = *program.world;
-    for (const SpriteId sprite : world.end_scene(program.slot, snapshot).restored) {
-        auto look = world.set_sprite_record(sprite);
-        if (!look) continue;  // a particle whose life has just ended
-        if (auto polygon = world.set_polygon_record(sprite)) {
-            tell(program, std::move(*polygon));
-            if (!look->visible) tell(program, C::HideSprite{sprite});
-        } else {
-            tell(program, C::EnableSprite{sprite});
-            tell(program, std::move(*look));
-        }
-        if (auto shader = world.sprite_shader(sprite)) (void)program.graphics->set_sprite_shader(std::move(*shader));
+    // Commands find their players by the sprite's room, so those who lose sight of one hear it while it is still there.
+    for (const auto& [sprite, room] : rooms_of_own_sprites(program)) {
+        const auto earlier = before.find(sprite);
+        if (world.sprite_shader(sprite)) (void)program.graphics->set_sprite_shader({.id = sprite});
+        if (earlier == before.end() || earlier->second != room) tell(program, C::DisableSprite{sprite});
+    }
+    for (const SpriteId sprite : world.end_scene(program.slot, snapshot).restored) show_again(context, sprite);
+}
+
+/// The player's layers are scrolled as they were, so they must be told the places of sprites as before, too.
+void restore_view_offsets(const Program& program) {
+    for (unsigned layer = 0; layer <= UINT8_MAX; ++layer) {
+        const auto [x, y] = program.graphics->layer_scroll(layer);
+        set_view_offset(program, layer, x, y);
     }
 }
 
@@ -73,10 +97,7 @@ void stop_callbacks(Program& program, const Scene& scene) {
 
 void free_graphics(const Program& program, const Scene& scene) {
     for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
-    for (const std::uint8_t layer : scene.layers) {
-        tell(program, C::DestroyLayer{layer});
-        set_view_offset(program, layer, 0, 0);
-    }
+    for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
     for (const std::string& image : scene.images) {
         tell(program, C::FreeTexture{image});
         program.graphics->forget_image(image);
@@ -91,8 +112,8 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
     Scene scene{.name = std::move(name), .layer_at_begin = context.current_layer, .text_at_begin = context.text};
     scene.restore = {
         [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
-        [&program, snapshot = program.world->begin_scene(program.slot), seen = own_sprites(program)] {
-            restore_sprites(program, *snapshot, seen);
+        [&context, snapshot = program.world->begin_scene(program.slot), rooms = rooms_of_own_sprites(program)] {
+            restore_sprites(context, *snapshot, rooms);
         },
     };
     tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
@@ -112,6 +133,7 @@ void end_scene(ExecContext& context) {
     context.current_layer = scene.layer_at_begin;
     tell(program, C::SceneRestore{});
     if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps();
+    restore_view_offsets(program);
 }
 
 }  // namespace vorex

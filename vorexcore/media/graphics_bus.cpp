@@ -1,6 +1,7 @@
 #include "vorexcore/media/graphics_bus.h"
 
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 #include "vorexrecord/json.h"
 
@@ -32,9 +33,11 @@ Result<> GraphicsBus::post(GfxCommand command) {
     return backend->send(std::move(command));
 }
 
-Result<GfxEvent> GraphicsBus::request(GfxCommand command) {
+Result<GfxEvent> GraphicsBus::request(GfxCommand command) { return request(std::move(command), program.stop); }
+
+Result<GfxEvent> GraphicsBus::request(GfxCommand command, const std::stop_token& stop) {
     TRY(open_pending_frame());
-    return backend->send_blocking(std::move(command), program.stop);
+    return backend->send_blocking(std::move(command), stop);
 }
 
 // ---- what the screen shows already ----
@@ -84,7 +87,7 @@ void GraphicsBus::forget_places(const GfxCommand& command) {
     const auto forget = [this](Place::Kind kind, std::uint32_t number) { shown.erase({kind, number, {}}); };
 
     if (is_any<C::CreateWindow, C::CreateTextWindow, C::ResetLayers, C::SceneRestore, C::SetPalette, C::SetColorMode,
-               C::Shutdown>(command))
+               C::GamepadResetMappings, C::Shutdown>(command))
         shown.clear();
     else if (auto* free = value.get_if<C::FreeTexture>())
         std::erase_if(shown, [free](const auto& entry) {
@@ -97,16 +100,16 @@ void GraphicsBus::forget_places(const GfxCommand& command) {
         forget(Place::layer, freed->id);
     else if (auto* destroyed = value.get_if<C::DestroyLayer>())
         forget(Place::layer, destroyed->id);
-    else if (auto* polygon = value.get_if<C::SetPolygon>())
-        forget(Place::number, polygon->id);
     else if (auto* gone = value.get_if<C::DisableSprite>())
         forget(Place::number, gone->id);
-    else if (auto* sprite = value.get_if<C::SetSprite>())
-        forget(Place::number, sprite->id);
     else if (auto* moved = value.get_if<C::SpriteStateUpdate>())
         for (const auto& update : moved->updates) forget(Place::number, update.id);
 
-    if (auto place = place_of(command)) shown[std::move(*place)][command.value.index()] = record::to_json(command);
+    auto place = place_of(command);
+    if (!place) return;
+    // Commands about a sprite undo each other, as SHOW does HIDE, so only the last one is known to hold.
+    if (place->kind == Place::number) shown.erase(*place);
+    shown[std::move(*place)][command.value.index()] = record::to_json(command);
 }
 
 // ---- layers ----
@@ -134,9 +137,9 @@ void GraphicsBus::note_layers(const GfxCommand& command) {
     else if (is_any<C::ResetLayers>(command))
         layers.clear(), scrolls.clear(), maps.reset_layers();
     else if (is_any<C::SceneSnapshot, C::SceneSnapshotFast>(command))
-        scenes.push_back(layers), maps.begin_scene();
+        scenes.emplace_back(layers, scrolls), maps.begin_scene();
     else if (is_any<C::SceneRestore>(command) && !scenes.empty())
-        layers = std::move(scenes.back()), scenes.pop_back(), maps.end_scene();
+        std::tie(layers, scrolls) = std::move(scenes.back()), scenes.pop_back(), maps.end_scene();
 }
 
 bool GraphicsBus::has_layer(std::uint8_t layer) const {
@@ -232,8 +235,8 @@ GfxCommand::SetPalette palette_command(std::size_t index, Color color) {
 }
 
 Result<> GraphicsBus::read_palette_file(std::string_view file) {
-    const auto text = program.loader->read_text(file);
-    if (!text) return Failure{"Failed to read palette file '" + std::string(file) + "': " + text.error()};
+    const auto text = channel_blocking([&] { return program.loader->read_text(file); });
+    if (!text) return failure(Report::palette_file_unreadable, {file, text.error()});
     const auto colors = TRY(read_palette(*text));
     for (std::size_t i = 0; i < colors.size(); ++i) {
         palette.set(i, colors[i]);

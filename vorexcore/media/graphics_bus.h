@@ -42,6 +42,8 @@ public:
     bool is_redundant(const GfxCommand& command) { return !program.has_slot && repeats(command); }
     /// Sends and waits for the answer.
     Result<GfxEvent> request(GfxCommand command);
+    /// For an answer that only a player gives: the wait also ends with the thread that asks.
+    Result<GfxEvent> request(GfxCommand command, const std::stop_token& stop);
 
     // ---- frames: what is drawn between begin and end is shown at once; they nest ----
 
@@ -121,7 +123,7 @@ public:
     Result<> read_palette_file(std::string_view file);
 
 private:
-    /// What a command sets, so that an equal one says nothing new; `what` is empty where every command counts.
+    /// What a command sets, so that an equal one says nothing new.
     struct Place {
         enum Kind : std::uint8_t { layer, number, other } kind = other;
         std::uint32_t number_of = 0;
@@ -140,6 +142,7 @@ private:
     Result<GfxEvent::ResourceLoaded> ask_for(GfxCommand command, std::string_view what, const std::string& name);
     template <class Request>
     Result<> load(Request request, std::string_view bytes, std::string_view what);
+    void note_client(const GfxEvent::Ready& ready);
     void window_opened(std::uint32_t width, std::uint32_t height);
 
     Program& program;
@@ -162,8 +165,8 @@ private:
     std::optional<std::string> title;
     std::map<Place, std::map<std::size_t, std::string>> shown;  // what was last sent for each place, by command
     std::map<std::uint8_t, LayerState> layers;
-    std::vector<std::map<std::uint8_t, LayerState>> scenes;
     std::map<std::uint8_t, std::pair<float, float>> scrolls;
+    std::vector<std::pair<decltype(layers), decltype(scrolls)>> scenes;
     std::map<std::uint8_t, std::string> layer_shaders;
     std::map<std::string, std::shared_ptr<const ShaderInfo>, std::less<>> shaders;
     std::map<std::string, KnownImage, std::less<>> images;

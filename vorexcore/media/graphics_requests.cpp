@@ -41,10 +41,18 @@ Result<GfxEvent::ResourceLoaded> GraphicsBus::ask_for(GfxCommand command, std::s
 
 // ---- windows ----
 
+void GraphicsBus::note_client(const GfxEvent::Ready& ready) {
+    if (program.input) program.input->apply(ready);
+    if (!ready.cache_manifest) return;
+    std::vector<std::string> keys;
+    for (const auto& [key, entry] : *ready.cache_manifest) keys.push_back(key);
+    held_by_client.record_manifest(keys);
+}
+
 void GraphicsBus::window_opened(std::uint32_t width, std::uint32_t height) {
     window_width = width, window_height = height;
     window_made = true;
-    if (!program.loader || !program.loader->exists("default.vbp")) return;
+    if (!program.loader || !channel_blocking([&] { return program.loader->exists("default.vbp"); })) return;
     if (const auto read = read_palette_file("default.vbp"); !read)
         std::fprintf(stderr, "[GraphicsBus] Warning: Failed to load default.vbp: %s\n", read.error().c_str());
 }
@@ -53,12 +61,7 @@ Result<> GraphicsBus::create_window(const Window& window) {
     const auto ready = TRY(ask<E::Ready>(C::CreateWindow{window.width, window.height, window.scale_x, window.scale_y,
                                                          window_title(), window.native, false, window.letterbox},
                                          "CreateWindow", false));
-    if (program.input) program.input->apply(ready);
-    if (ready.cache_manifest) {
-        std::vector<std::string> keys;
-        for (const auto& [key, entry] : *ready.cache_manifest) keys.push_back(key);
-        held_by_client.record_manifest(keys);
-    }
+    note_client(ready);
     const bool sized = ready.width && ready.height;
     window_opened(sized ? *ready.width : window.width, sized ? *ready.height : window.height);
     if (program.input && width() && height()) program.input->set_screen_size(width(), height());
@@ -69,7 +72,7 @@ Result<> GraphicsBus::create_text_window(const Window& window, bool modern) {
     const auto ready = TRY(ask<E::Ready>(
         C::CreateTextWindow{window.width, window.height, window.scale_x, window.scale_y, modern, window.letterbox},
         "CreateTextWindow"));
-    if (program.input) program.input->apply(ready);
+    note_client(ready);
     (void)send(C::SetWindowTitle{window_title()});  // a window without a title is still a window
     window_opened(window.width * character_size, window.height * character_size);
     if (program.input && width() && height()) program.input->set_screen_size(width(), height());

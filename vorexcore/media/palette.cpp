@@ -6,6 +6,8 @@
 #include <mutex>
 #include <string>
 
+#include "vorexcore/exec/reports.h"
+#include "vorexerror/trim.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -26,12 +28,6 @@ std::vector<Color> default_colors() {
             for (unsigned blue : levels) colors.push_back(rgba(red, green, blue));
     for (unsigned step = 0; step < 24; ++step) colors.push_back(rgba(8 + 10 * step, 8 + 10 * step, 8 + 10 * step));
     return colors;
-}
-
-std::string_view trim(std::string_view text) {
-    const auto first = text.find_first_not_of(" \t\r\n");
-    if (first == text.npos) return {};
-    return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
 }
 
 /// One component; what isn't a number from 0 to 255 gives `otherwise`.
@@ -124,12 +120,12 @@ Color parse_color(std::string_view text) {
 
 Result<std::vector<Color>> read_palette(std::string_view json) {
     record::Json document;
-    if (auto error = record::read_json(json, document)) return Failure{"Failed to parse palette JSON: " + *error};
+    if (auto error = record::read_json(json, document)) return failure(Report::palette_file_not_json, {*error});
     const auto* members = document.value.get_if<std::map<std::string, record::Json>>();
     const auto found = members ? members->find("colors") : decltype(members->end()){};
     const auto* list =
         members && found != members->end() ? found->second.value.get_if<std::vector<record::Json>>() : nullptr;
-    if (!list) return Failure{"Palette file must have a 'colors' array"};
+    if (!list) return failure(Report::palette_file_without_colors);
 
     std::vector<Color> colors;
     for (const auto& entry : *list) {
