@@ -328,7 +328,8 @@ int main(int count, char** arguments) {
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
     const bool stand_in = address == "stand-in";
-    if (stand_in || address.empty()) std::tie(address, pid) = stand_in ? start_stand_in() : start_server();
+    const bool is_ours = stand_in || address.empty();
+    if (is_ours) std::tie(address, pid) = stand_in ? start_stand_in() : start_server();
     const sockaddr_in server = resolve(address);
 
     // Silent connections stay open until this program ends.
@@ -361,4 +362,6 @@ int main(int count, char** arguments) {
     fmt::print("delay: {:.2f} ms usually, 99 % below {:.2f} ms, 99.9 % below {:.2f} ms, at most {:.2f} ms\n",
                figures->delay_at(0.5), figures->delay_at(0.99), figures->delay_at(0.999), figures->delay_at(1));
     if (pid) fmt::print("server: {:.1f} % of a core, {} MB\n", (end.cpu - start.cpu) / seconds * 100, end.kB / 1024);
+    // Before the players go, or it would say of each that the connection broke.
+    if (is_ours && kill(pid, SIGTERM) == 0) waitpid(pid, nullptr, 0);
 }
