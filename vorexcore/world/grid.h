@@ -98,8 +98,16 @@ public:
                 for (auto& list : lists) look(list);
                 return;
             }
-            for (std::int64_t y = y1; y <= y2; ++y)
-                for (std::int64_t x = x1; x <= x2; ++x) look(list_at(std::int32_t(x), std::int32_t(y), level));
+            const auto each_list = [&](auto act) {
+                for (std::int64_t y = y1; y <= y2; ++y)
+                    for (std::int64_t x = x1; x <= x2; ++x) act(list_at(std::int32_t(x), std::int32_t(y), level));
+            };
+            // In a big world none of this is in the processor's cache; asked for together, it comes together.
+            each_list([](auto& list) { __builtin_prefetch(list.data()); });
+            each_list([](auto& list) {
+                for (const Thing* thing : list) __builtin_prefetch(&thing->in_grid);
+            });
+            each_list(look);
         }
     }
 
@@ -126,7 +134,8 @@ private:
                 std::uint8_t(1 + (cell(area.y2, level) > y))};
     }
     auto& list_at(std::int32_t x, std::int32_t y, std::uint8_t level) {
-        const std::uint32_t key = std::uint32_t(x) * 73'856'093u ^ std::uint32_t(y) * 19'349'663u ^ level * 83'492'791u;
+        // Neighbours in a row are neighbours in the table.
+        const std::uint32_t key = std::uint32_t(x) + (std::uint32_t(y) * 2'654'435'761u >> 8) + level * 83'492'791u;
         return lists[key & (lists.size() - 1)];
     }
     auto& list_of(const GridCells& cells, int i) {

@@ -49,6 +49,7 @@ public:
 
     void run() {
         sort_awake();
+        result.updates.reserve(world.awake.size());
         each_other([this](Sprite& sprite) { begin(sprite); });
         for (std::size_t i = 0; i < world.awake.size(); ++i) {
             if (i + 6 < world.awake.size()) fetch(world.awake[i + 6].sprite, world.awake[i + 3].sprite);
