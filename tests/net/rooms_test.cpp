@@ -105,6 +105,12 @@ TEST_F(Seeing, aBatchIsCutByRoomAndItsRestLeftToTheProgramsOwnPlayer) {
     EXPECT_EQ(rest.value().value.get_if<C::Batch>()->commands.size(), 2u);
 }
 
+TEST_F(Seeing, aPatternsDefinitionComesBeforeTheCommandThatNamesIt) {
+    place(1, 1, "red");
+    state.relay(1, {C::Batch{{{C::DefinePattern{"p"}}, {C::SetSpritePattern{1, "p"}}}}});
+    EXPECT_EQ(heard(ann), "DefinePattern; SetSpritePattern");
+}
+
 TEST_F(Seeing, aNewcomerGetsWhatAllSeeAndThenWhatTheirRoomHas) {
     place(0, 1, ""), place(0, 2, "red"), place(0, 3, "blue");
     world.spawn_particle(1, {.ticks_to_live = 9, .room = "red"});
