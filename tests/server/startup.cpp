@@ -271,12 +271,13 @@ TEST_F(Startup, ChecksTokensAsOptionsAndSettingsSay) {
 TEST_F(Startup, ClosesTheAdminPagesOnceItWasSetUp) {
     const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
     ServerState state;
+    Request request;
     ASSERT_TRUE(guard_admin_pages(state, *store));
-    EXPECT_TRUE(check_admin_auth(state, {}));
+    EXPECT_TRUE(check_admin_auth(state, request));
     ASSERT_TRUE(Settings(*store).mark_setup_completed() && guard_admin_pages(state, *store));
-    EXPECT_FALSE(check_admin_auth(state, {}));
-    EXPECT_TRUE(
-        check_admin_auth(state, {.headers = {{"authorization", "Bearer " + *state.admin_session_token.get()}}}));
+    EXPECT_FALSE(check_admin_auth(state, request));
+    request.headers.emplace_back("authorization", "Bearer " + *state.admin_session_token.get());
+    EXPECT_TRUE(check_admin_auth(state, request));
 }
 
 TEST_F(Startup, LetsOptionsWinOverSettings) {
