@@ -1,6 +1,8 @@
 // Players come and go, and programs end.
 #include <signal.h>
 
+#include <atomic>
+
 #include "running_server.h"
 
 namespace vorex {
@@ -84,6 +86,7 @@ END IF
     EXPECT_THAT((std::vector{bob.await("Ann 1 "), bob.await("Ann 1 ")}),
                 UnorderedElementsAre(HasSubstr("Ann 1 0"), HasSubstr("Ann 1 1")));
 
+    ASSERT_TRUE(server.logged("Adding player 'Ann' at slot 1", 2));
     const std::string log = server.log();
     EXPECT_LT(log.find("[Player 1] Interpreter finished"), log.rfind("Adding player 'Ann' at slot 1"));
 }
@@ -121,20 +124,19 @@ DO
   DELAY 1
 LOOP
 )");
+    std::atomic<std::size_t> admitted = 0;
     {
         std::vector<std::jthread> crowd;
         for (int i = 0; i < 6; ++i)
             crowd.emplace_back([&, i] {
                 for (int visit = 0; visit < 15; ++visit) {
                     Player player(server, "Guest" + std::to_string(i));
+                    admitted += player.next().starts_with(R"({"type":"net_joined")");
                     player.signal_host("ping"), player.signal_own("ping");
                     if (visit % 3) player.send(visit % 2 ? leave : R"({"type":"quit"})");
                 }
             });
     }
-    const std::string log = server.log();
-    std::size_t admitted = 0;
-    for (auto at = log.find("Adding player"); at != log.npos; at = log.find("Adding player", at + 1)) ++admitted;
     ASSERT_TRUE(server.logged("slot is free for rejoin", admitted));
     Player ann(server, "Ann"), bob(server, "Bob"), cem(server, "Cem");
     for (Player* player : {&ann, &bob, &cem}) EXPECT_THAT(player->next(), HasSubstr("net_joined"));

@@ -84,7 +84,8 @@ static void assign_solo_field(ExecContext& context, SharedRecord record, std::in
                               const GameValue& value) {
     if (record == SharedRecord::player && slot != solo_slot)
         return context.report(Report::player_missing_single, {slot, solo_slot});
-    const GameValue& own = record == SharedRecord::host ? context.program.host_data : context.program.my_data;
+    // Not a reference: an object that is held only once takes itself for alone, and doesn't lock.
+    const GameValue own = record == SharedRecord::host ? context.program.host_data : context.program.my_data;
     own.as<Object>().set_any_case(std::string(field), value);
 }
 

@@ -55,7 +55,8 @@ SharedFields::Set SharedFields::set(std::string_view name, const GameValue& valu
     GameValue stored = shared_form(value, field->second.type);
     GameValue shown = stored.is_set() ? deep_copy(stored) : GameValue(0);
 
-    Object& data = object.as<Object>();
+    const GameValue held = object;  // an object that is held only once takes itself for alone, and doesn't lock
+    Object& data = held.as<Object>();
     std::lock_guard hold(lock);
     GameValue& assigned = field->second.assigned;
     if (is_same(assigned, stored) && is_same(data.get(field->first), shown)) return Set::same;
@@ -65,7 +66,7 @@ SharedFields::Set SharedFields::set(std::string_view name, const GameValue& valu
 }
 
 std::map<std::string, NetValue> SharedFields::net_values() const {
-    NetValue all = to_net_value(object);
+    NetValue all = to_net_value(GameValue(object));  // held once more, as in `set`
     auto& values = *all.value.get_if<std::map<std::string, NetValue>>();
     std::lock_guard hold(lock);
     for (const auto& [name, field] : fields)
