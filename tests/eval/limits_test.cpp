@@ -125,6 +125,16 @@ TEST(Limits, SizesAreRefusedBeforeMemoryIsTaken) {
     for (const auto& [text, fault] : cases) EXPECT_THAT(Played(text).fault(), HasSubstr(fault)) << text.substr(0, 200);
 }
 
+TEST(Limits, AQueryFromAPlayerTakesNeitherStackNorMemory) {
+    const Example cases[] = {
+        {R"(r = JMES({}, "a" + ".a" * 100000))", "the query is too long"},
+        {R"(r = JMES({}, "[" * 100000))", "the query is too long"},
+        {R"(r = JMES("x" * 100000, "@" + "|[@,@]" * 50))", "the result would be too large"},
+    };
+    for (const auto& [text, fault] : cases) EXPECT_THAT(Played(text).fault(), testing::EndsWith(fault)) << text;
+    check({{R"(r = LEN(DESERIALIZE$("[" * 100000)))", "INTEGER 100000"}});
+}
+
 TEST(Limits, WhatHoldsItselfCantBeGivenAType) {
     const std::string node = "TYPE Node\nlink AS Node\nEND TYPE\n";
     Played object(node + "o = {}\no.link = o\nr = o AS Node"), list("l = [0]\nl(0) = l\nr = l AS INTEGER");

@@ -62,6 +62,31 @@ NEXT
     EXPECT_EQ(ann.hear(), "<>") << "the host has nobody to ask";
 }
 
+TEST(Input, ofAKeyEndsOnlyItsOwnPlayersPause) {
+    RunningServer server(R"(
+SUB Ask()
+  EVENT CLIENT ME.SLOT "Say" ("" + over)
+END SUB
+over = 0
+CALL EVENT Ask() AS "ask"
+PAUSE
+over = 1
+)" + stay);
+    Player ann(server, "Ann"), bob(server, "Bob");
+    // A key counts only once the PAUSE has begun, which nobody is told of.
+    const auto press_until_over = [](Player& player) {
+        do {
+            player.send(GfxEvent::KeyUp{"Space"});
+            player.send(GfxEvent::KeyDown{"Space"});
+            player.signal_own("ask");
+        } while (player.hear() != "1");
+    };
+    press_until_over(ann);
+    bob.signal_own("ask");
+    EXPECT_EQ(bob.hear(), "0");
+    press_until_over(bob);
+}
+
 const std::string shoots = R"(
 SUB Shoot(power)
   EVENT CLIENT 1 "Say" (GAMECONTEXT$ + " " + power)

@@ -448,6 +448,21 @@ SET MUTATION rocks(1) BEHAVIOR "go", @speed = 3)"),
     EXPECT_THAT(points(), ElementsAre(Place{50, 51}));
 }
 
+TEST(Shapes, ThatTheWorldMovesAreReadAsTheyStand) {
+    Game game;
+    ASSERT_EQ(game.run(motions + R"(
+ship = MUTATION((0, 0))
+rocks = [ship]
+SET MUTATION ship BEHAVIOR "go", @speed = 3
+SET MUTATION rocks(0) BEHAVIOR "go", @speed = 4)"),
+              "");
+    step(game, 2);
+    ASSERT_EQ(
+        game.run("both = MUTATION((1, 1)) + ship + rocks(0)\nx = [MUTATIONPOINTX(both, 1), MUTATIONPOINTX(both, 2)]"),
+        "");
+    EXPECT_EQ(game["X"], "[6, 8]");
+}
+
 TEST(Polygons, ArePosedRestyledAndFollowTheirShapes) {
     Game game;
     SpriteWorld& world = *game.program.world;

@@ -67,12 +67,25 @@ bool less(const Json& left, const Json& right) {
     return one && other ? *one < *other : number_of(left) < number_of(right);
 }
 
+/// About how much memory it takes.
+std::size_t bytes_of(const Json& value) {
+    std::size_t bytes = sizeof value;
+    if (const auto* text = text_of(value)) bytes += text->size();
+    if (const auto* list = list_of(value))
+        for (const Json& element : *list) bytes += bytes_of(element);
+    if (const auto* members = members_of(value))
+        for (const auto& [name, member] : *members) bytes += sizeof name + name.size() + bytes_of(member);
+    return bytes;
+}
+
 const Json nothing;
 
 class Search {
 public:
     /// What lies in the document is never copied until it becomes part of something new.
     Result<const Json*> evaluate(const Node& node, const Json& current) {
+        if (bytes_made > 4 * MAX_TEXT_BYTES)
+            return Failure{"the result would be too large"};  // each step may double it
         switch (node.kind) {
             case Node::current: return &current;
             case Node::field: {
@@ -153,7 +166,8 @@ public:
 private:
     template <class Value>
     const Json* keep(Value value) {
-        return &made.emplace_back(Json{std::move(value)});
+        bytes_made += bytes_of(made.emplace_back(Json{std::move(value)}));
+        return &made.back();
     }
 
     const Json* slice(const Node& node, const Json& current) {
@@ -304,6 +318,7 @@ private:
     const Json* type(const Arguments& given) { return keep(std::string(type_name(*given[0]))); }
 
     std::deque<Json> made;  // what results point to, beside the document and the query
+    std::size_t bytes_made = 0;
 };
 
 const Search::Function Search::functions[] = {

@@ -118,16 +118,20 @@ private:
     }
 
     Result<Node> expression(int binding) {
-        struct Deeper {
-            int& depth;
-            explicit Deeper(int& depth) : depth(++depth) {}
-            ~Deeper() { --depth; }
-        } deeper(depth);
-        if (depth > 200) return Failure{"the query is nested too deeply"};
-
+        TRY(step());
         Node left = TRY(first());
-        while (binding < strength(next())) left = TRY(rest(std::move(left)));
+        while (binding < strength(next())) {
+            TRY(step());
+            left = TRY(rest(std::move(left)));
+        }
         return left;
+    }
+
+    /// Each may make the tree higher, which is walked by recursion.
+    Result<> step() {
+        constexpr int most_steps = 300;
+        if (++steps > most_steps) return Failure{"the query is too long"};
+        return {};
     }
 
     /// What can begin an expression.
@@ -279,7 +283,7 @@ private:
 
     const std::vector<Token> tokens;
     std::size_t at = 0;
-    int depth = 0;
+    int steps = 0;
 };
 
 }  // namespace

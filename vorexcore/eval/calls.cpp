@@ -137,6 +137,8 @@ GameValue element(const Expr& e, ExecContext& c) {
         if (!index) index = &(evaluated = e.items[0].eval(c));
         at[0] = to_i64(*index);
         GameValue found = look_at_variable(e, c, pick);
+        if (found.kind() == Kind::MUTATION) [[unlikely]]
+            found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(at[0]) + ')', c);
         if (found.is_set()) return found;
         indices.push_back(*index);
     } else if (count > 1 && count <= at.size()) {

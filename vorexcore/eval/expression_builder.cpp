@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "vorexcore/eval/builder.h"
+#include "vorexcore/eval/variables.h"
 
 namespace vorex {
 namespace {
@@ -79,7 +80,7 @@ Expr Builder::target(const std::string& name) {
     made.kind = ExprKind::Var;
     made.symbol->stored = true;
     if (made.qualified) made.qualified->stored = true;
-    settle(made);
+    made.run = [](const Expr& e, ExecContext& c) { return read_variable(e, c); };  // a shape as it was stored
     return made;
 }
 

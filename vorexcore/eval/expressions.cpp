@@ -21,8 +21,12 @@ namespace {
 // ---- names and literals ----
 
 GameValue literal(const Expr& e, ExecContext&) { return e.literal; }
-GameValue variable(const Expr& e, ExecContext& c) { return c.read(e.slot, *e.symbol); }
-GameValue variable_in_space(const Expr& e, ExecContext& c) { return read_variable(e, c); }
+GameValue variable(const Expr& e, ExecContext& c) {
+    GameValue value = read_variable(e, c);
+    if (value.kind() == Kind::MUTATION) [[unlikely]]
+        value = live_shape(std::move(value), e.symbol->name, c);
+    return value;
+}
 GameValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }
 GameValue pseudo_variable(const Expr& e, ExecContext& c) { return e.symbol->pseudo(c); }
 GameValue fault(const Expr& e, ExecContext& c) {
@@ -224,7 +228,7 @@ void settle(Expr& e) {
     switch (e.kind) {
         case ExprKind::Number:
         case ExprKind::String: e.run = literal; break;
-        case ExprKind::Var: e.run = e.qualified ? variable_in_space : variable; break;
+        case ExprKind::Var: e.run = variable; break;
         case ExprKind::Named: e.run = variable_by_name; break;
         case ExprKind::Pseudo: e.run = pseudo_variable; break;
         case ExprKind::Deref: e.run = read_behind; break;

@@ -19,6 +19,9 @@ inline GameValue read_variable(const Expr& name, const ExecContext& context) {
     return context.read_outer(*name.symbol);
 }
 
+/// A shape that the world drives under that name reads as it stands now. Its copies keep the points of their moment.
+GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& context);
+
 /// Looks at a variable without counting another holder of its value. `look` must neither wait nor evaluate anything.
 template <class Look>
 auto look_at_variable(const Expr& name, const ExecContext& context, Look look) {
