@@ -26,6 +26,21 @@ PRINT LOADTEXT("s.txt")
     EXPECT_TRUE(exists(game.path() / "s.txt"));
 }
 
+TEST(PlayingAlone, showsWhatBehavioursDo) {
+    const auto game = make_folder_with({{"main.bas", R"(
+BEHAVIOR "go"
+  BVELOCITY 2, 0
+END BEHAVIOR
+ENABLE SPRITE 5
+SET SPRITE 5 BEHAVIOR "go"
+DO
+  DELAY 1000
+LOOP
+)"}});
+    Process alone("play-alone", {game.path()});
+    EXPECT_TRUE(alone.wrote(R"("id":5,"x":4.0,"y":0.0)"));
+}
+
 TEST(PlayingAlone, endsWithTheProgramsCode) {
     const struct {
         std::string main, said;

@@ -137,6 +137,19 @@ TEST_F(Seeing, whoLeavesTakesTheirSpritesAway) {
     EXPECT_EQ(world.sprite_count(), 0u);
 }
 
+TEST_F(Seeing, noStepBringsBackASpriteThatIsGone) {
+    place(1, 1, "");
+    world.set_velocity(1, 1, 2, 0);
+    std::jthread leaving;
+    world.step([&](const StepResult& step) {
+        leaving = std::jthread([&] { state.remove_player(1); });
+        while (world.is_enabled(1)) std::this_thread::yield();
+        state.send_step(step);
+    });
+    leaving.join();
+    EXPECT_EQ(heard(bob), "SpriteStateUpdate 1 (52, 50); DisableSprite 1");
+}
+
 TEST_F(Seeing, aRoomHasItsOwnLayersAndElseThoseOfAll) {
     const auto map = [](std::uint8_t layer, const char* tileset) {
         return GfxCommand{C::CreateTilemap{.layer_id = layer, .tileset = tileset}};

@@ -24,7 +24,6 @@ class Debugger;
 class EventTable;
 class FileHandles;
 class FileLoader;
-class FontStore;
 class GraphicsBus;
 class InputState;
 class InstrumentBank;
@@ -131,7 +130,6 @@ public:
     std::shared_ptr<FileLoader> loader;
     std::shared_ptr<InputState> input;
     std::shared_ptr<Debugger> debugger;
-    std::shared_ptr<FontStore> fonts;
     std::shared_ptr<MusicBank> music;
     std::shared_ptr<InstrumentBank> instruments;
     std::shared_ptr<TypeTable> types;  // of a classic program

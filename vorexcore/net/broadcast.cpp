@@ -67,6 +67,8 @@ void shift(GfxCommand& command, const Offsets& offsets, const std::map<SpriteId,
 }  // namespace
 
 void NetState::send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only) {
+    // An update that came afterwards would bring the sprite back.
+    if (command.value.get_if<C::DisableSprite>()) world->wait_until_sent();
     std::map<SpriteId, std::uint8_t> layers;
     if (scrolled) note_layers(command, *world, layers);
     SharedMessage plain;  // shared by all who haven't scrolled

@@ -27,17 +27,20 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
     for (const SpriteId sprite : world->sprites_of_program(slot))
         if (const auto audience = world->sprite_audience(sprite); audience && is_shared(sprite, *audience))
             own.emplace_back(sprite, audience->room);
-    for (const auto& [sprite, in] : own) send_graphics(all_in(in), {C::DisableSprite{sprite}});
+    for (auto& [sprite, in] : own) {
+        const Audience saw = all_in(in);
+        // It moves first, so that no step tells the old room of it once it is gone there.
+        if (in == before && is_apart(before)) {
+            in = room;
+            world->change_sprite(slot, sprite, [&](SpriteState& state) { state.room = room; });
+        }
+        send_graphics(saw, {C::DisableSprite{sprite}});
+    }
     {
         std::unique_lock hold(lock);
         const auto player = players.find(slot);
         if (player == players.end()) return;
         player->second.record.room = room;
-    }
-    for (auto& [sprite, in] : own) {
-        if (in != before || !is_apart(before)) continue;
-        in = room;
-        world->change_sprite(slot, sprite, [&](SpriteState& state) { state.room = room; });
     }
 
     const auto tell = [&](const GfxCommand& command) { send_graphics(all_in(""), command, slot); };

@@ -89,7 +89,7 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder) {
     const Game game = TRY(load_game_program(folder, main).in("Error loading program: "));
 
     const auto terminal = std::make_shared<Terminal>();
-    const auto world = std::make_shared<SpriteWorld>();
+    const auto world = std::make_shared<SpriteWorld>(/*host_has_screen=*/true);
     Program program;
     equip_program(program, {world, terminal, terminal, make_folder_loader(folder)});
     if (game.settings) declare_solo_data(program, *game.settings);

@@ -130,7 +130,9 @@ void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
 
 // ---- the world from outside ----
 
-SpriteWorld::SpriteWorld() : world(std::make_unique<World>()) {}
+SpriteWorld::SpriteWorld(bool host_has_screen) : world(std::make_unique<World>()) {
+    world->host_has_screen = host_has_screen;
+}
 SpriteWorld::~SpriteWorld() = default;
 
 std::uint64_t SpriteWorld::tick() const {

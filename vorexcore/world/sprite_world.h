@@ -30,7 +30,8 @@ class SpriteWorld {
 public:
     struct World;  // its inside
 
-    SpriteWorld();
+    /// The program in slot 0 has a screen only where it plays alone.
+    explicit SpriteWorld(bool host_has_screen = false);
     ~SpriteWorld();
 
     // ---- time ----
@@ -39,6 +40,8 @@ public:
     StepResult step();
     /// The same while programs run. `send` is called without the lock.
     void step(const std::function<void(StepResult)>& send);
+    /// Returns when the steps so far have been sent: what is sent then has the last word.
+    void wait_until_sent() const;
     std::uint64_t tick() const;
     /// Ticks a second, at first 60.
     unsigned behavior_rate() const;
@@ -303,6 +306,7 @@ private:
     auto about(SpriteId id, Answer answer) const;
 
     mutable std::mutex lock;
+    mutable std::mutex on_its_way;  // held while a step's result is sent
     std::unique_ptr<World> world;
 };
 

@@ -187,12 +187,14 @@ private:
         return last_audience;
     }
 
+    bool is_seen(const SpriteState& state) const { return state.owner != 0 || state.synced || world.host_has_screen; }
+
     void tell(Sprite& sprite) {
         const SpriteState& state = sprite.state;
         const Sprite::Told now = as_told(sprite, transform(sprite));
         const bool looks_new = sprite.look_changed || sprite.unsent || now.angle != sprite.told.angle ||
                                now.elevation != sprite.told.elevation;
-        const bool seen = state.owner != 0 || state.synced;  // the host has no screen
+        const bool seen = is_seen(state);
         if (seen && sprite.is_polygon && (looks_new || now != sprite.told)) {
             result.others.push_back({polygon_command(sprite), audience(state)});
             sprite.told = now;
@@ -208,7 +210,7 @@ private:
         sprite.look_changed = sprite.unsent = sprite.appears = false;
     }
     void tell_shaders(Sprite& sprite) {
-        if (sprite.state.owner == 0 && !sprite.state.synced) return;
+        if (!is_seen(sprite.state)) return;
         if (sprite.shader() != sprite.told_shader) {
             GfxCommand::SetSpriteShader command;
             if (sprite.shader()) command = *sprite.shader();
@@ -246,10 +248,15 @@ void SpriteWorld::step(const std::function<void(StepResult)>& send) {
     if (!world->awake.empty()) World::Step(*world, result).run();
     world->move_shapes();
     world->sending = !result.updates.empty();
-    held.unlock();
-    send(std::move(result));
+    {
+        const std::scoped_lock sending(on_its_way);
+        held.unlock();
+        send(std::move(result));
+    }
     held.lock();
     world->sending = false;
 }
+
+void SpriteWorld::wait_until_sent() const { const std::scoped_lock sent(on_its_way); }
 
 }  // namespace vorex

@@ -199,6 +199,7 @@ inline bool outlines_meet(const Sprite& a, const Sprite& b, double within = 0) {
 struct SpriteWorld::World {
     std::uint64_t tick = 0;
     unsigned rate = 60;
+    bool host_has_screen = false;
     bool sending = false;  // the last step's result is on its way to the players
     std::uint64_t births = 0;
 
