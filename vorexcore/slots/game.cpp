@@ -29,7 +29,9 @@ Result<std::optional<RoomConfig>> room_of(const VorexnetBlock& block) {
 Result<Game> load_game_program(const std::filesystem::path& folder, const MainFile& main) {
     if (main.language != LanguageKind::VorexBasic)
         return Failure{fmt::format("{}: this server can't run {} yet", main.name, display_name(main.language))};
-    Game game{.program = TRY(load_basic(folder, main.name)), .settings = TRY(read_settings(folder))};
+    Game game;
+    game.program = TRY(load_basic(folder, main.name));
+    game.settings = TRY(read_settings(folder));
     const auto block = find_vorexnet_block(*game.program);
     if (block && game.settings)
         return Failure{fmt::format("This game has both a {} and a VOREXNET block. Keep one.", settings_file)};
