@@ -119,8 +119,10 @@ int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]).ends_with(".bas")) return run_file(arguments[1]);
     const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
     const std::string folder = SOURCE_FOLDER "/bench/basic/";
-    std::printf("%-10s%10s%10s%10s   (processor time; CPython is 1)\n", "", "vorex", "cpython", "yabasic");
-    for (const std::string name : {"toplevel", "loops", "calls", "text", "arrays", "sieve"}) {
+    std::printf("%-10s%10s%10s%10s   (processor time without that of starting; CPython is 1)\n", "", "vorex", "cpython",
+                "yabasic");
+    double starting[3] = {};
+    for (const std::string name : {"nothing", "toplevel", "loops", "calls", "text", "arrays", "sieve"}) {
         const std::vector<std::string> commands[] = {{"/proc/self/exe", folder + name + ".bas"},
                                                      {"/usr/bin/python3", folder + name + ".py"},
                                                      {"yabasic", folder + name + ".yab"}};
@@ -133,10 +135,13 @@ int main(int count, char** arguments) {
                 outputs[i] = outcome.output;
             }
         if (outputs[0] != outputs[1]) std::printf("%s gives %s", name.c_str(), outputs[0].c_str());
-        for (auto& all : times) std::ranges::nth_element(all, all.begin() + all.size() / 2);
-        const double base = times[1][runs / 2];
-        std::printf("%-10s%10.2f%10.2f%10.2f   %.2f s\n", name.c_str(), times[0][runs / 2] / base, 1.0,
-                    times[2][runs / 2] / base, base);
+        double least[3];  // other work on the machine only ever adds time
+        for (int i = 0; i < 3; ++i) least[i] = std::ranges::min(times[i]) - starting[i];
+        if (name == "nothing")
+            std::ranges::copy(least, starting);
+        else
+            std::printf("%-10s%10.2f%10.2f%10.2f   %.2f s\n", name.c_str(), least[0] / least[1], 1.0,
+                        least[2] / least[1], least[1]);
     }
     load_large_program();
 }

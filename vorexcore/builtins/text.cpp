@@ -130,6 +130,13 @@ GameValue count(const Call& call) {
     return std::max<std::int64_t>(pieces - 1, 0);
 }
 
+GameValue shown(const Call& call) {
+    if (call[0].is_text()) return call[0];
+    GameValue made = GameValue::make<Text>(std::string());
+    display(made.as<Text>().text, call[0]);
+    return made;
+}
+
 GameValue value(const Call& call) {
     const Shown text = call.text(0);
     const auto whole = trim(text);
@@ -203,8 +210,7 @@ constexpr Builtin rows[] = {
     {"COUNT", "s, search", count, "How often a text stands in another, without overlaps.", "Functions"},
     {"REVERSE$", "s", [](const Call& call) -> GameValue { return reversed_characters(call.text(0)); },
      "A text back to front.", "Functions"},
-    {"STR$", "n", [](const Call& call) -> GameValue { return *call.text(0); }, "A value as PRINT shows it.",
-     "Functions"},
+    {"STR$", "n", shown, "A value as PRINT shows it.", "Functions"},
     {"VAL", "s", value, "The number that a text holds.", "Functions"},
     {"HEX$", "n", [](const Call& call) -> GameValue { return digits(call.integer(0), 16); },
      "A number in hexadecimal digits.", "Functions"},

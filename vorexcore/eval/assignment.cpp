@@ -17,7 +17,7 @@ void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1
 
 /// text$ = text$ + more: grows the text where it lies if only this variable holds it. A text that a loop builds would
 /// else be copied each time.
-void add_to_variable(const Stmt& s, ExecContext& c) {
+[[gnu::noinline]] void add_to_anything(const Stmt& s, ExecContext& c) {
     const Expr &left = s.args[1].items[0], &right = s.args[1].items[1];
     const GameValue before = left.eval(c);
     const GameValue* more = at_hand(right, c);
@@ -33,9 +33,26 @@ void add_to_variable(const Stmt& s, ExecContext& c) {
     c.assign(s.slot, *s.symbol, operate(Op::Add, before, *more, c));
 }
 
-void assign_element(const Stmt& s, ExecContext& c) {
-    const Expr& place = s.args[0];
-    GameValue value = s.args[1].eval(c);
+[[gnu::noinline]] void add_to_float(const Stmt& s, ExecContext& c) {
+    const double before = c.slots[s.slot].as_float();
+    const GameValue more = s.args[1].items[1].eval(c);
+    c.assign(s.slot, *s.symbol,
+             more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c)
+                              : operate_slowly(Op::Add, before, more, c));
+}
+
+void add_to_variable(const Stmt& s, ExecContext& c) {
+    GameValue& local = c.slots[s.slot];
+    const GameValue* more = at_hand(s.args[1].items[1], c);
+    if (more && !s.symbol->constant.load(std::memory_order_relaxed)) {
+        if (local.is_float() && more->is_float())
+            if (const double sum = local.as_float() + more->as_float(); std::isfinite(sum)) return void(local = sum);
+        if (local.is_text() && append_in_place(local, *more)) return;
+    }
+    return local.is_float() ? add_to_float(s, c) : add_to_anything(s, c);
+}
+
+[[gnu::noinline]] void assign_any_element(const Expr& place, GameValue& value, ExecContext& c) {
     std::array<std::int64_t, 4> at;
     const std::size_t count = place.items.size();
     GameValue only;  // the index, where it is one: an object wants it as it is
@@ -54,6 +71,16 @@ void assign_element(const Stmt& s, ExecContext& c) {
     std::vector<GameValue> indices(at.begin(), at.begin() + count);
     if (count == 1) indices[0] = std::move(only);
     store_element(place, indices, std::move(value), c);
+}
+
+void assign_element(const Stmt& s, ExecContext& c) {
+    const Expr& place = s.args[0];
+    GameValue value = s.args[1].eval(c);
+    // Most often a list of the running call, and an index that is at hand.
+    Array* array = c.slots[place.slot].get_if<Array>();
+    if (const GameValue* index = array && place.items.size() == 1 ? at_hand(place.items[0], c) : nullptr)
+        if (const std::int64_t at = to_i64(*index); array->exchange(std::span(&at, 1), value)) return;
+    assign_any_element(place, value, c);
 }
 
 struct TypedAssignment : StmtDetail {

@@ -28,7 +28,16 @@ const Stmt* next_after(const Block& block, const Stmt* at, ExecContext& c) {
     return nullptr;
 }
 
-bool refused_by_buffer(const Stmt& statement, ExecContext& c) {
+[[gnu::cold, gnu::noinline]] void refuse_jump(ExecContext& c) {
+    c.flow &= ~std::uint32_t(ExecContext::JUMPING);
+    c.report(Report::goto_label_missing, {c.jump_target->name});
+}
+
+void end_body(ExecContext& c) {
+    if (c.flow & ExecContext::JUMPING) refuse_jump(c);
+}
+
+[[gnu::noinline]] bool refused_by_buffer(const Stmt& statement, ExecContext& c) {
     if (!(c.flow & ExecContext::RECORDING) || !statement.unbuffered) return false;
     c.report(Report::memorybuffer_statement, {statement.unbuffered});
     return true;
@@ -36,32 +45,38 @@ bool refused_by_buffer(const Stmt& statement, ExecContext& c) {
 
 // ---- calls ----
 
+const GameValue no_self = GameValue::unset();
+
 void refuse_count(const Callable& callable, std::size_t given, ExecContext& c) {
     report_argument_count(c, callable.name, callable.parameters(), given);
 }
 
-[[gnu::cold]] void refuse_count(const Function& function, std::size_t given, ExecContext& c) {
+[[gnu::cold, gnu::noinline]] void refuse_count(const Function& function, std::size_t given, ExecContext& c) {
     refuse_count(Callable{function.name->name, &function}, given, c);
 }
 
-/// The frame of one call. Arguments go into `slots` before the body runs.
+[[gnu::cold, gnu::noinline]] void refuse_depth(const Function& function, ExecContext& c) {
+    c.report("", "Too many calls inside each other, the last of `" + function.name->name + "`",
+             "A SUB or FUNCTION that calls itself needs a way out: an `IF` that ends it without another call.");
+}
+
+/// The frame of one call. Arguments go into its slots before the body runs.
 class OpenCall {
 public:
     OpenCall(const Function& function, ExecContext& c) : function(function), c(c) {
-        if (has_stack(c)) slots = c.take(function.names.list.size());
-        if (!slots) [[unlikely]]
-            c.report("", "Too many calls inside each other, the last of `" + function.name->name + "`",
-                     "A SUB or FUNCTION that calls itself needs a way out: an `IF` that ends it without another call.");
+        frame.function = &function;
+        if (has_stack(c)) frame.slots = c.take(function.names.list.size());
+        if (!frame.slots) refuse_depth(function, c);
     }
     ~OpenCall() {
-        if (slots) c.give_back(slots);
+        if (frame.slots) c.give_back(frame.slots);
     }
-    explicit operator bool() const { return slots; }
+    explicit operator bool() const { return frame.slots; }
 
-    GameValue run(const Expr* arguments, std::vector<std::pair<Symbol*, GameValue>> others = {}) {
+    [[gnu::always_inline]] GameValue run() {
         struct Inside {
             ExecContext& c;
-            Frame frame;
+            const Frame& frame;
             GameValue* const outer_slots;
 
             ~Inside() {
@@ -69,23 +84,23 @@ public:
                 c.slots = outer_slots;
                 c.position = frame.called_from;  // the rest of the calling statement may still fail
             }
-        } inside{c, {&function, slots, c.frame, c.position, arguments}, c.slots};
-        if (!others.empty())
-            inside.frame.others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>(std::move(others));
-        c.frame = &inside.frame;
-        c.slots = slots;
-        run_body(function.body, c);
-        c.flow &= ExecContext::RECORDING;  // an EXIT without a loop around it ends here, too
-        GameValue result = std::exchange(c.returned, GameValue::unset());
-        return result.is_set() ? result : own_value();
+        } inside{c, frame, c.slots};
+        frame.caller = std::exchange(c.frame, &frame);
+        frame.called_from = c.position;
+        c.slots = frame.slots;
+        vorex::run(function.body, c);
+        end_body(c);
+        c.flow &= ExecContext::RECORDING;                       // an EXIT without a loop around it ends here, too
+        if (c.returned.is_set()) return std::move(c.returned);  // which leaves it unset
+        return own_value();
     }
 
-    GameValue* slots = nullptr;
+    Frame frame;
 
 private:
     /// A FUNCTION may give its value by assigning to its name.
-    GameValue own_value() const {
-        const GameValue& local = slots[function.own_slot];
+    [[gnu::noinline]] GameValue own_value() const {
+        const GameValue& local = frame.slots[function.own_slot];
         if (local.is_set()) return local;
         if (function.name->stored.load(std::memory_order_relaxed))
             if (GameValue whole = function.name->global.load(); whole.is_set()) return whole;
@@ -97,22 +112,26 @@ private:
     ExecContext& c;
 };
 
-GameValue call_builtin(const Builtin& builtin, std::span<const Expr> arguments, ExecContext& c) {
+[[gnu::noinline]] GameValue evaluate_for_builtin(const Builtin& builtin, std::span<const Expr> arguments,
+                                                 ExecContext& c) {
     if (!builtin.takes(arguments.size())) {
         refuse_argument_count(builtin, c, arguments.size());
         return 0;
     }
-    if (arguments.size() == 1)
-        if (const GameValue* only = at_hand(arguments[0], c)) return call_builtin(builtin, std::span(only, 1), c);
     std::array<GameValue, 4> few;
     if (arguments.size() > few.size()) return call_builtin(builtin, eval_all(arguments, c), c);
     for (std::size_t i = 0; i < arguments.size(); ++i) few[i] = arguments[i].eval(c);
     return call_builtin(builtin, std::span<const GameValue>(few.data(), arguments.size()), c);
 }
 
+[[gnu::noinline]] GameValue call_builtin(const Builtin& builtin, std::span<const Expr> arguments, ExecContext& c) {
+    const GameValue* only = arguments.size() == 1 ? at_hand(arguments[0], c) : nullptr;
+    return only ? call_builtin(builtin, std::span(only, 1), c) : evaluate_for_builtin(builtin, arguments, c);
+}
+
 const Function* function_of(const Symbol& name) { return name.function.load(std::memory_order_acquire); }
 
-GameValue call_hosted(const Symbol& name, std::span<const Expr> arguments, ExecContext& c) {
+[[gnu::noinline]] GameValue call_hosted(const Symbol& name, std::span<const Expr> arguments, ExecContext& c) {
     const Callable hosted = find_callable(c.program, name.name);
     if (!hosted) return 0;  // it was taken back just now
     if (const auto wanted = hosted.arity(); wanted && *wanted != arguments.size()) {
@@ -123,7 +142,7 @@ GameValue call_hosted(const Symbol& name, std::span<const Expr> arguments, ExecC
 }
 
 /// Where no function has the name: an element of the variable, if it has any.
-GameValue element(const Expr& e, ExecContext& c) {
+[[gnu::noinline]] GameValue any_element(const Expr& e, ExecContext& c) {
     std::array<std::int64_t, 4> at;
     const std::size_t count = e.items.size();
     const auto pick = [&](const GameValue& from) {
@@ -153,6 +172,14 @@ GameValue element(const Expr& e, ExecContext& c) {
     if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c, true);
     c.report(Report::function_undefined, {e.symbol->name});
     return 0;
+}
+
+/// Most often a number in a list of the running call, at an index that is at hand.
+[[gnu::noinline]] GameValue element(const Expr& e, ExecContext& c) {
+    const Array* array = c.slots[e.slot].get_if<Array>();
+    if (const GameValue* index = array && e.items.size() == 1 ? at_hand(e.items[0], c) : nullptr)
+        if (GameValue found = array->get(to_i64(*index)); found.is_number()) return found;
+    return any_element(e, c);
 }
 
 bool holds_container(const Expr& e, const ExecContext& c) {
@@ -185,10 +212,7 @@ void run(const Block& block, ExecContext& c) {
 
 void run_body(const Block& body, ExecContext& c) {
     run(body, c);
-    if (!(c.flow & ExecContext::JUMPING)) [[likely]]
-        return;
-    c.flow &= ~std::uint32_t(ExecContext::JUMPING);
-    c.report(Report::goto_label_missing, {c.jump_target->name});
+    end_body(c);
 }
 
 void run_top_level(const Block& program, ExecContext& c) {
@@ -200,10 +224,7 @@ void run_top_level(const Block& program, ExecContext& c) {
         if (c.flow & ExecContext::RETURNING) c.returned = GameValue::unset();  // or the next call would give it
         c.flow &= ExecContext::JUMPING;
         at = next_after(program, at, c);
-        if (at) continue;
-        c.report(Report::goto_label_missing, {c.jump_target->name});
-        c.flow = 0;
-        return;
+        if (!at) return refuse_jump(c);
     }
 }
 
@@ -215,12 +236,12 @@ GameValue call(const Function& function, std::span<const Expr> arguments, const 
     OpenCall open(function, c);
     if (!open) return 0;
     for (std::size_t i = 0; i < arguments.size(); ++i) {
-        GameValue value = arguments[i].eval(c);
+        GameValue& value = *new (&open.frame.slots[i]) GameValue(arguments[i].eval(c));  // in place of an unset one
         if (value.kind() > Kind::FLOAT && !function.by_reference[i]) value = copy_value(value);
-        open.slots[i] = std::move(value);
     }
-    if (self.is_set() && function.self_slot >= 0) open.slots[function.self_slot] = self;
-    return open.run(function.any_by_reference ? arguments.data() : nullptr);
+    if (self.is_set() && function.self_slot >= 0) open.frame.slots[function.self_slot] = self;
+    if (function.any_by_reference) open.frame.arguments = arguments.data();
+    return open.run();
 }
 
 GameValue call_with_values(ExecContext& c, const Function& function, std::vector<GameValue> arguments,
@@ -228,14 +249,14 @@ GameValue call_with_values(ExecContext& c, const Function& function, std::vector
     OpenCall open(function, c);
     if (!open) return 0;
     for (std::size_t i = 0; i < std::min(arguments.size(), function.parameters); ++i)
-        open.slots[i] = std::move(arguments[i]);
+        open.frame.slots[i] = std::move(arguments[i]);
     std::vector<std::pair<Symbol*, GameValue>> others;
     const auto give = [&](std::string_view name, const GameValue& value) {
         Symbol* symbol = c.program.intern(name);
         const auto& names = function.names.list;
         const auto slot = std::ranges::find(names, symbol);
         if (slot != names.end())
-            open.slots[slot - names.begin()] = value;
+            open.frame.slots[slot - names.begin()] = value;
         else
             others.emplace_back(symbol, value);
     };
@@ -248,7 +269,8 @@ GameValue call_with_values(ExecContext& c, const Function& function, std::vector
         else
             give(sprite.name, *with.this_sprite);
     }
-    return open.run(nullptr, std::move(others));
+    if (!others.empty()) open.frame.others = std::make_unique<decltype(others)>(std::move(others));
+    return open.run();
 }
 
 const Function* find_method(const GameValue& object, std::string_view name, const ExecContext& c) {
@@ -261,15 +283,14 @@ const Function* find_method(const GameValue& object, std::string_view name, cons
 bool is_callable(const Symbol& name) { return function_of(name) || name.builtin || name.hosted; }
 
 GameValue call_symbol(const Symbol& name, std::span<const Expr> arguments, ExecContext& c) {
-    if (const Function* function = function_of(name)) return call(*function, arguments, GameValue::unset(), c);
+    if (const Function* function = function_of(name)) return call(*function, arguments, no_self, c);
     if (const Builtin* builtin = name.builtin.load()) return call_builtin(*builtin, arguments, c);
     return call_hosted(name, arguments, c);
 }
 
 GameValue call_by_name(const Expr& e, ExecContext& c) {
-    const Symbol& name = *e.symbol;
-    if (e.qualified && is_callable(*e.qualified)) return call_symbol(*e.qualified, e.items, c);
-    if (const Function* function = function_of(name)) return call(*function, e.items, GameValue::unset(), c);
+    const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
+    if (const Function* function = function_of(name)) return call(*function, e.items, no_self, c);
     if (const Builtin* builtin = name.builtin.load(std::memory_order_relaxed); builtin && !holds_container(e, c))
         return call_builtin(*builtin, e.items, c);
     if (name.hosted.load(std::memory_order_relaxed)) return call_hosted(name, e.items, c);

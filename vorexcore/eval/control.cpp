@@ -27,6 +27,11 @@ void choose_block(const Stmt& s, Context& c) {
     if (i < s.blocks.size()) run(s.blocks[i], c);
 }
 
+void choose_by_one(const Stmt& s, Context& c) {
+    if (truthy(s.args[0].eval(c))) return run(s.blocks[0], c);
+    if (s.blocks.size() > 1) run(s.blocks[1], c);
+}
+
 void build_if(Pair pair, Stmt& made, Builder& b) {
     const auto take = [&](Pair from) {
         for (Pair child : from.children())
@@ -41,7 +46,7 @@ void build_if(Pair pair, Stmt& made, Builder& b) {
     take(form);
     for (Pair clause : form.children())
         if (clause.rule() == classic::elseif_clause || clause.rule() == classic::else_clause) take(clause);
-    made.run = choose_block;
+    made.run = made.args.size() == 1 ? choose_by_one : choose_block;
 }
 
 // ---- SELECT CASE ----
@@ -141,13 +146,12 @@ void build_do(Pair pair, Stmt& made, Builder& b) {
 void for_loop(const Stmt& s, Context& c) {
     const double start = to_f64(s.args[1].eval(c)), end = to_f64(s.args[2].eval(c));
     const double step = s.args.size() > 3 ? to_f64(s.args[3].eval(c)) : 1;
-    const auto now = [&] { return to_f64(c.read(s.slot, *s.symbol)); };  // the block may change it
     c.bind(s.slot, *s.symbol, start);
-    while (c.quiet() || !c.should_stop()) {
-        if (step >= 0 ? now() > end : now() < end) break;
+    GameValue& counter = c.slots[s.slot];  // the block may change it
+    const auto now = [&] { return counter.is_float() ? counter.as_float() : to_f64(c.read(s.slot, *s.symbol)); };
+    for (double at = start; !(step >= 0 ? at > end : at < end); counter = at = now() + step) {
         run(s.blocks[0], c);
         if (!goes_on(c)) break;
-        c.bind(s.slot, *s.symbol, now() + step);
     }
     c.flow &= ~std::uint32_t(Context::EXIT_FOR);
     if (s.variant) bind(s.args[0], now(), c);  // a BYREF parameter

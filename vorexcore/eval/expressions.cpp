@@ -44,18 +44,39 @@ GameValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(
 template <Op op>
 GameValue binary(const Expr& e, ExecContext& c) {
     const Expr &left = e.items[0], &right = e.items[1];
-    if (const GameValue* b = at_hand(right, c)) {
-        if (const GameValue* a = at_hand(left, c)) return operate(op, *a, *b, c);
-        return operate(op, left.eval(c), *b, c);
-    }
-    if (left.kind <= ExprKind::String) return operate(op, left.literal, right.eval(c), c);
-    const GameValue a = left.eval(c);  // a copy: what the right side calls may change the variable
-    return operate(op, a, right.eval(c), c);
+    const GameValue* b = at_hand(right, c);
+    // A variable on the left is copied unless the right side is at hand: what that calls may change it.
+    const GameValue* a = b || left.kind != ExprKind::Var ? at_hand(left, c) : nullptr;
+    const GameValue first = a ? GameValue() : left.eval(c);
+    const GameValue second = b ? GameValue() : right.eval(c);
+    return operate(op, a ? *a : first, b ? *b : second, c);
+}
+
+/// With a number on the right, as in `n * 2`.
+template <Op op>
+[[gnu::noinline]] GameValue with_number(const Expr& e, ExecContext& c) {
+    const GameValue left = e.items[0].eval(c);
+    const GameValue& right = e.items[1].literal;
+    if (counts_as_float(op, left)) return operate_on_floats(op, left.number(), right.as_float(), c);
+    return operate_slowly(op, left, right, c);
+}
+
+template <Op op>
+GameValue variable_with_number(const Expr& e, ExecContext& c) {
+    const GameValue& local = c.slots[e.items[0].slot];
+    if (!local.is_float()) return with_number<op>(e, c);
+    return operate_on_floats(op, local.as_float(), e.items[1].literal.as_float(), c);
 }
 
 template <Op... ops>
 void settle_binary(Expr& e) {
-    ((e.op == ops ? void(e.run = binary<ops>) : void()), ...);
+    const bool number = e.items[1].kind == ExprKind::Number && e.items[1].literal.is_float();
+    const bool variable = e.items[0].kind == ExprKind::Var;
+    ((e.op == ops ? void(e.run = !number    ? binary<ops>
+                                 : variable ? variable_with_number<ops>
+                                            : with_number<ops>)
+                  : void()),
+     ...);
 }
 
 GameValue chain(const Expr& e, ExecContext& c) {

@@ -1,7 +1,5 @@
 #include "vorexcore/eval/operators.h"
 
-#include "vorexcore/value/shapes.h"
-
 namespace vorex {
 namespace {
 
@@ -15,36 +13,20 @@ const char* sign_of(Op op) {
     }
 }
 
-/// The first part of a value that is infinite or not a number.
-double non_finite_part(const GameValue& value) {
-    const auto first = [](const Components& parts) {
-        for (double part : parts)
-            if (!std::isfinite(part)) return part;
-        return 0.0;
-    };
-    if (value.is_float()) return value.as_float();
-    if (const auto* place = value.get_if<Coordinate>()) return first(place->place);
-    if (const auto* range = value.get_if<Range>()) {
-        const double at_start = first(range->start);
-        return at_start != 0 ? at_start : first(range->end);
-    }
-    return 0;
-}
-
 GameValue checked(Op op, GameValue result, ExecContext& context) {
-    if (!result.is_set()) {
+    if (result.is_text() || (result.is_set() && !has_non_finite(result))) return result;
+    if (result.is_set())
+        context.report("", Report::result_not_finite,
+                       {std::string("the `") + sign_of(op) + "` operator", non_finite_name(result)});
+    else
         context.report("", "The result would be too large", "A text or a mutation holds at most 64 MiB.");
-        return 0.0;
-    }
-    return has_non_finite(result) ? refuse_non_finite(op, non_finite_part(result), context) : result;
+    return 0.0;
 }
 
 }  // namespace
 
-GameValue refuse_non_finite(Op op, double result, ExecContext& context) {
-    const char* what = std::isnan(result) ? "not a number (NaN)" : result > 0 ? "infinite" : "negative infinity";
-    context.report("", Report::result_not_finite, {std::string("the `") + sign_of(op) + "` operator", what});
-    return 0.0;
+GameValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context) {
+    return operate_slowly(op, left, right, context);
 }
 
 GameValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {

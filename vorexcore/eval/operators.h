@@ -8,35 +8,44 @@
 namespace vorex {
 
 GameValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context);
-GameValue refuse_non_finite(Op op, double result, ExecContext& context);
+GameValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context);
 
-/// `op` is known where this is called. Two numbers, by far the most frequent pair, are settled here.
-inline GameValue operate(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
-    if (left.is_number() && right.is_number() && (left.is_float() || right.is_float())) {
-        const double a = left.number(), b = right.number();
-        const auto finite = [&](double result) {
-            return std::isfinite(result) ? GameValue(result) : refuse_non_finite(op, result, context);
-        };
-        switch (op) {
-            case Op::Add: return finite(a + b);
-            case Op::Sub: return finite(a - b);
-            case Op::Mul: return finite(a * b);
-            case Op::Div:
-                if (b != 0) return finite(a / b);
-                break;
-            case Op::Mod:
-                if (std::abs(a) < 0x1p53 && b >= 1 && b < 0x1p53)
-                    return static_cast<std::int64_t>(a) % static_cast<std::int64_t>(b);
-                break;
-            case Op::Eq: return a == b;
-            case Op::Ne: return a != b;
-            case Op::Lt: return a < b;
-            case Op::Le: return a <= b;
-            case Op::Gt: return a > b;
-            case Op::Ge: return a >= b;
-            default: break;
-        }
+// `op` is known where these are called, so that little remains of them.
+
+[[gnu::always_inline]] inline GameValue operate_on_floats(Op op, double a, double b, ExecContext& context) {
+    double result = HUGE_VAL;
+    switch (op) {
+        case Op::Add: result = a + b; break;
+        case Op::Sub: result = a - b; break;
+        case Op::Mul: result = a * b; break;
+        case Op::Div: result = a / b; break;
+        case Op::Mod:  // short numbers divide much faster
+            if (std::abs(a) < 0x1p31 && b >= 1 && b < 0x1p31)
+                return static_cast<std::int32_t>(a) % static_cast<std::int32_t>(b);
+            break;
+        case Op::Eq: return a == b;
+        case Op::Ne: return a != b;
+        case Op::Lt: return a < b;
+        case Op::Le: return a <= b;
+        case Op::Gt: return a > b;
+        case Op::Ge: return a >= b;
+        default: break;
     }
+    if (std::isfinite(result)) [[likely]]
+        return result;
+    return operate_on_floats_slowly(op, a, b, context);
+}
+
+/// Beside a FLOAT, the operator takes this for one, too.
+[[gnu::always_inline]] inline bool counts_as_float(Op op, const GameValue& value) {
+    return value.is_float() || (value.is_integer() && op != Op::IntDiv && op != Op::Mod);
+}
+
+/// Two numbers, by far the most frequent pair, are settled here.
+[[gnu::always_inline]] inline GameValue operate(Op op, const GameValue& left, const GameValue& right,
+                                                ExecContext& context) {
+    if (left.is_float() ? counts_as_float(op, right) : right.is_float() && counts_as_float(op, left))
+        return operate_on_floats(op, left.number(), right.number(), context);
     if (left.is_integer() && right.is_integer()) {
         const std::int64_t a = left.as_integer(), b = right.as_integer();
         switch (op) {

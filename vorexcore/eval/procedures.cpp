@@ -4,6 +4,7 @@
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/eval/variables.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 
@@ -158,9 +159,11 @@ void build_call(Pair pair, Stmt& made, Builder& b) {
 void build_return(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
     made.run = [](const Stmt& s, ExecContext& c) {
-        c.returned = s.args.empty() ? GameValue::unset() : s.args[0].eval(c);
+        const GameValue* value = at_hand(s.args[0], c);
+        c.returned = value ? GameValue(*value) : s.args[0].eval(c);
         c.flow |= ExecContext::RETURNING;
     };
+    if (made.args.empty()) made.run = [](const Stmt&, ExecContext& c) { c.flow |= ExecContext::RETURNING; };
 }
 
 constexpr StatementRule rules[] = {

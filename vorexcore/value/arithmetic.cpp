@@ -15,10 +15,11 @@ bool both_integers(const GameValue& left, const GameValue& right) { return left.
 
 GameValue join(std::string_view left, std::string_view right) {
     if (left.size() + right.size() > MAX_TEXT_BYTES) return GameValue::unset();
-    std::string text;
+    GameValue joined = GameValue::make<Text>(std::string());  // written where it stays: moving a short text copies it
+    std::string& text = joined.as<Text>().text;
     text.reserve(left.size() + right.size());
     text.append(left).append(right);
-    return text;
+    return joined;
 }
 
 GameValue repeat(const std::string& text, const GameValue& times) {

@@ -1,5 +1,7 @@
 #include "vorexcore/value/array.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <functional>
 #include <numeric>
@@ -23,6 +25,18 @@ std::size_t place_of(std::span<const std::size_t> index, const Shape& shape) {
     std::size_t place = 0;
     for (std::size_t i = 0; i < shape.size(); ++i) place = place * shape[i] + index[i];
     return place;
+}
+
+/// Getting its memory page by page is most of what a large array costs, so the system is asked for large pages.
+std::vector<GameValue> with_room_for(std::size_t count) {
+    constexpr std::uintptr_t large_page = 2 << 20;
+    std::vector<GameValue> elements;
+    elements.reserve(count);
+    const auto begin = reinterpret_cast<std::uintptr_t>(elements.data());
+    const auto first = (begin + large_page - 1) & ~(large_page - 1),
+               end = (begin + count * sizeof(GameValue)) & ~(large_page - 1);
+    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // it may say no
+    return elements;
 }
 
 }  // namespace
@@ -198,12 +212,11 @@ GameValue make_array(std::vector<GameValue> elements, Shape shape) {
 GameValue make_filled_array(Shape shape, const GameValue& fill) {
     const auto count = element_count(shape);
     if (!count) return GameValue::unset();
-    std::vector<GameValue> elements;
+    std::vector<GameValue> elements = with_room_for(*count);
     const bool plain = fill.kind() != Kind::ARRAY && fill.kind() != Kind::OBJECT;
     if (plain) {
         elements.assign(*count, fill);
     } else {
-        elements.reserve(*count);
         while (elements.size() < *count) elements.push_back(deep_copy(fill));
     }
     return GameValue::make<Array>(std::move(elements), std::move(shape));

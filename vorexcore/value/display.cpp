@@ -23,6 +23,10 @@ void append_float(std::string& out, double value) {
         return;
     }
     char digits[400];  // the smallest numbers have more than 320 zeros after the point
+    if (std::abs(value) < 1e15 && value == static_cast<double>(static_cast<std::int64_t>(value))) {  // most are whole
+        out.append(digits, std::to_chars(digits, std::end(digits), static_cast<std::int64_t>(value)).ptr);
+        return;
+    }
     if (std::abs(value) < 1e15 || std::isinf(value)) {
         out.append(digits, std::to_chars(digits, std::end(digits), value + 0.0, std::chars_format::fixed).ptr);
         return;
@@ -166,7 +170,10 @@ std::string display(double value) {
     return out;
 }
 
-void display(std::string& out, const GameValue& value) { Display(out).value(value); }
+void display(std::string& out, const GameValue& value) {
+    if (value.is_float()) return append_float(out, value.as_float());
+    Display(out).value(value);
+}
 
 std::string display(const GameValue& value) {
     if (value.is_text()) return value.text();
