@@ -118,6 +118,7 @@ TEST(Limits, SizesAreRefusedBeforeMemoryIsTaken) {
         {"DIM a(60000000) AS OBJECT", "no room"},
         {doubling + "DIM t AS T60", "no room"},
         {chained + "t = {} AS T1000", "AS: there is no room"},
+        {"FOR i = 1 TO 40\nl = [l, l]\nNEXT\nr = l AS INTEGER", "AS: An array holds at most"},
         {"r = \"ab\" * 10 ^ 12", "too large"},
         {"r = \"ab\" * 2 ^ 24\nDO\nr = r + r\nLOOP", "too large"},
         {"m = MUTATION((1, 2))\nDO\nm = m + m\nLOOP", "too large"},

@@ -57,12 +57,8 @@ GameValue operate_slowly(Op op, const GameValue& left, const GameValue& right, E
         case Op::Le: return compare(left, right) <= 0;
         case Op::Gt: return compare(left, right) > 0;
         case Op::Ge: return compare(left, right) >= 0;
-        case Op::And: return truthy(left) && truthy(right);
-        case Op::Or: return truthy(left) || truthy(right);
-        case Op::Neg: return negate(left);
-        case Op::Not: return !truthy(left);
+        default: return 0;  // the others need not have both operands, and have nodes of their own
     }
-    return 0;
 }
 
 }  // namespace vorex

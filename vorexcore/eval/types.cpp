@@ -90,13 +90,13 @@ GameValue new_instance(const DeclaredType& type, std::string_view statement, Exe
     return has_room(type, 1, statement, c) ? instance(type.name, in_progress, c) : make_object();
 }
 
-GameValue coerced(const GameValue& value, const DeclaredType& type, ExecContext& c);
+GameValue coerced(const GameValue& value, const DeclaredType& type, std::size_t& count, ExecContext& c);
 
 /// What a field of a TYPE makes of a value that it is given.
-GameValue for_field(const GameValue& value, const TypeField& field, ExecContext& c) {
+GameValue for_field(const GameValue& value, const TypeField& field, std::size_t& count, ExecContext& c) {
     const auto one = [&](const GameValue& given) {
         if (field.type.kind != Kinds::USER) return converted(given, field.type);
-        if (given.kind() == Kind::OBJECT) return coerced(given, field.type, c);
+        if (given.kind() == Kind::OBJECT) return coerced(given, field.type, count, c);
         c.report(Report::as_field_needs_object, {field.name, field.type.name, kind_name(given)});
         return GameValue::unset();
     };
@@ -112,7 +112,8 @@ GameValue for_field(const GameValue& value, const TypeField& field, ExecContext&
 }
 
 /// An instance of a TYPE with what an object has for its fields; what the type doesn't have is kept as it is.
-GameValue coerced(const GameValue& value, const DeclaredType& type, ExecContext& c) {
+/// `count` goes up with each: an object that is held twice becomes two, which doubles at every level.
+GameValue coerced(const GameValue& value, const DeclaredType& type, std::size_t& count, ExecContext& c) {
     const TypeTable::Fields fields = c.program.types->find(type.name);
     const auto* source = value.get_if<Object>();
     if (!fields)
@@ -121,13 +122,15 @@ GameValue coerced(const GameValue& value, const DeclaredType& type, ExecContext&
         c.report(Report::as_needs_object, {kind_name(value)});
     else if (!has_stack(c))
         c.report("AS", "An object that holds itself can't be given a type");
+    else if (++count > MAX_ARRAY_ELEMENTS / 32)
+        c.report("AS", "There are too many objects to give them all a type");
     if (!fields || !source || c.stopped()) return GameValue::unset();
 
     GameValue made = new_instance(type, "AS", c);
     for (auto& [key, held] : source->entries()) {
         const std::string name = upper_case(key);
         const auto field = std::ranges::find(*fields, name, &TypeField::name);
-        GameValue fitting = field == fields->end() ? held : for_field(held, *field, c);
+        GameValue fitting = field == fields->end() ? held : for_field(held, *field, count, c);
         if (!fitting.is_set()) return fitting;
         made.as<Object>().set(field == fields->end() ? key : name, std::move(fitting));
     }
@@ -148,10 +151,14 @@ struct Rows {
             sizes.push_back(list.size());
         else if (sizes[depth - 1] != list.size())
             return refuse(c, Report::as_list_uneven, {depth, list.size(), sizes[depth - 1]});
+        if (!element_count(sizes)) {  // a few lists that hold each other many times are enough for that
+            c.report("AS", "An array holds at most " + std::to_string(MAX_ARRAY_ELEMENTS) + " elements");
+            return false;
+        }
         if (!lists) {
             if (depth < sizes.size()) return refuse(c, Report::as_list_ends_early, {depth});
             values.insert(values.end(), list.begin(), list.end());
-            return values.size() <= MAX_ARRAY_ELEMENTS || refuse(c, Report::as_not_rectangular, {});
+            return true;
         }
         if (depth == deepest) return refuse(c, Report::as_not_rectangular, {});
         return std::ranges::all_of(
@@ -194,12 +201,13 @@ GameValue typed_array(GameValue value, const DeclaredType& type, std::span<const
             return GameValue::unset();
         }
     }
+    std::size_t count = 0;
     for (GameValue& element : elements) {
         if (type.kind == Kinds::USER && element.kind() != Kind::OBJECT) {
             c.report(Report::as_element_needs_object, {type.name, kind_name(element)});
             return GameValue::unset();
         }
-        element = type.kind == Kinds::USER ? coerced(element, type, c) : converted(element, type);
+        element = type.kind == Kinds::USER ? coerced(element, type, count, c) : converted(element, type);
         if (!element.is_set()) return element;
     }
     return make_array(std::move(elements), shape);
@@ -237,12 +245,13 @@ bool has_room(const DeclaredType& type, std::size_t count, std::string_view stat
 
 GameValue convert_to_type(GameValue value, const DeclaredType& type, std::span<const Expr> dimensions, ExecContext& c) {
     if (value.kind() == Kind::ARRAY) return typed_array(std::move(value), type, dimensions, c);
+    std::size_t count = 0;
     if (!dimensions.empty())
         c.report(Report::as_dimensions_need_array, {type.name, kind_name(value)});
     else if (type.kind != Kinds::USER)
         c.report(Report::as_builtin_needs_array, {type.name, kind_name(value)});
     else
-        return coerced(value, type, c);
+        return coerced(value, type, count, c);
     return GameValue::unset();
 }
 
