@@ -184,8 +184,8 @@ private:
             return chain(std::move(left), TRY(after_dot(40)));
         }
         if (sign == "|") return chain(std::move(left), TRY(expression(1)));
-        if (sign == "||") return Node{.kind = Node::any, .parts = {std::move(left), TRY(expression(2))}};
-        if (sign == "&&") return Node{.kind = Node::all, .parts = {std::move(left), TRY(expression(3))}};
+        if (sign == "||") return joined(Node::any, std::move(left), expression(2));
+        if (sign == "&&") return joined(Node::all, std::move(left), expression(3));
         if (sign == "[?") return filter(std::move(left));
         if (sign == "[]") return flatten(std::move(left));
         if (sign == "[") {
@@ -194,12 +194,15 @@ private:
             TRY(expect("]"));
             return project(Node::projection, std::move(left));
         }
-        if (strength(token) == 5)
-            return Node{.kind = Node::comparison, .name = sign, .parts = {std::move(left), TRY(expression(5))}};
+        if (strength(token) == 5) return joined(Node::comparison, std::move(left), expression(5), sign);
         --at;
         return unexpected();
     }
 
+    static Result<Node> joined(Node::Kind kind, Node left, Result<Node> right, std::string name = {}) {
+        if (!right) return right;
+        return Node{.kind = kind, .name = std::move(name), .parts = {std::move(left), *std::move(right)}};
+    }
     static Node chain(Node left, Node right) {
         return Node{.kind = Node::chain, .parts = {std::move(left), std::move(right)}};
     }
@@ -212,7 +215,7 @@ private:
     }
 
     Result<Node> project(Node::Kind kind, Node left, int binding = 20) {
-        return Node{.kind = kind, .parts = {std::move(left), TRY(for_each(binding))}};
+        return joined(kind, std::move(left), for_each(binding));
     }
     Result<Node> flatten(Node left) {
         return project(Node::projection, Node{.kind = Node::flatten, .parts = {std::move(left)}}, 9);
@@ -266,7 +269,8 @@ private:
             if (next().kind != Token::name && next().kind != Token::quoted_name) return unexpected();
             std::string name = tokens[at++].text;
             TRY(expect(":"));
-            node.parts.push_back({.kind = Node::field, .name = std::move(name), .parts = {TRY(expression(0))}});
+            Node value = TRY(expression(0));
+            node.parts.push_back({.kind = Node::field, .name = std::move(name), .parts = {std::move(value)}});
         } while (take(","));
         TRY(expect("}"));
         return node;

@@ -117,7 +117,8 @@ Result<> start_dev_mode(ServerConfig& config) {
 }
 
 Result<GameSource> prepare_game(ServerConfig& config) {
-    GameSource game{.display_name = config.cart_display_name, .keys = TRY(cart_keys(config))};
+    GameSource game{.display_name = config.cart_display_name};
+    game.keys = TRY(cart_keys(config));
     if (config.cart_path) game.cart = *config.cart_path;
     if (config.cart_url) TRY(download(config, game));
     if (game.cart)
