@@ -46,14 +46,18 @@ void fill(SpriteWorld& world, SpriteId sprites) {
 void moving(benchmark::State& state) {
     SpriteWorld world;
     fill(world, SpriteId(state.range(0)));
-    for (auto _ : state) {
+    const auto tick = [&] {
         benchmark::DoNotOptimize(world.step());
         world.take_records(0);
-    }
+    };
+    // The first ticks push apart what was placed on top of each other. Every size is measured over the same later ones.
+    for (int i = 0; i < 60; ++i) tick();
+    for (auto _ : state) tick();
     state.counters["time/sprite"] = benchmark::Counter(
         double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
-BENCHMARK(moving)->Arg(2500)->Arg(5000)->Arg(10000)->Arg(20000)->Arg(40000)->Unit(benchmark::kMillisecond);
+BENCHMARK(moving)->Arg(2500)->Arg(5000)->Arg(10000)->Arg(20000)->Arg(40000)->Iterations(300)->Unit(
+    benchmark::kMillisecond);
 
 void idle(benchmark::State& state) {
     SpriteWorld world;
