@@ -10,6 +10,7 @@
 #include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/exec/system.h"
 #include "vorexcore/syntax/tree.h"
+#include "vorexerror/log.h"
 #include "vorexerror/report.h"
 
 namespace vorex {
@@ -116,10 +117,10 @@ void ExecContext::after_statement(const SourcePosition& at) {
 void ExecContext::trace(const SourcePosition& at) const {
     std::string calls;
     for (const auto& name : call_stack()) calls += " > " + name;
-    fmt::print(stderr, "[{}] {}{}{}\n", thread_name,
-               at.file ? fmt::format("{}:{},{}", *at.file, at.line, at.column)
-                       : fmt::format("line {}, column {}", at.line, at.column),
-               calls, program.describe ? program.describe(at) : "");
+    warn("[{}] {}{}{}", thread_name,
+         at.file ? fmt::format("{}:{},{}", *at.file, at.line, at.column)
+                 : fmt::format("line {}, column {}", at.line, at.column),
+         calls, program.describe ? program.describe(at) : "");
 }
 
 void ExecContext::reset_budget() {
@@ -158,7 +159,7 @@ static void log_end(const char* what, const SourcePosition* at) {
         }
         name += "\")";
     }
-    fmt::print(stderr, "[exec.{}] line={} col={} file={}\n", what, at ? at->line : 0, at ? at->column : 0, name);
+    warn("[exec.{}] line={} col={} file={}", what, at ? at->line : 0, at ? at->column : 0, name);
 }
 
 void ExecContext::halt() {

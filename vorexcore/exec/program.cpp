@@ -14,6 +14,7 @@
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/records/purchases.h"
 #include "vorexcore/value/object.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 
@@ -52,9 +53,8 @@ void Program::end() {
     timers->join_all();
     threads->join_all();  // a last tick may have fired an event
     if (loader) {
-        for (const auto& failure : files->close_all(*loader)) fmt::print(stderr, "[VorexCore] Warning: {}\n", failure);
-        for (const auto& failure : databases->close_all(*loader))
-            fmt::print(stderr, "[VorexCore] Warning: {}\n", failure);
+        for (const auto& failure : files->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
+        for (const auto& failure : databases->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
     }
     std::vector<std::function<void()>> actions;
     {

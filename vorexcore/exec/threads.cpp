@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "vorexchannel/wait.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 
@@ -70,10 +71,8 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
         std::lock_guard hold(lock);
         if (waiting.size() == most_waiting) {
             if (!std::exchange(has_warned, true))
-                fmt::print(
-                    stderr,
-                    "[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'\n",
-                    most_waiting, name);
+                warn("[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'",
+                     most_waiting, name);
             return;
         }
         waiting.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));

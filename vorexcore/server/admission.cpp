@@ -1,11 +1,11 @@
 #include "vorexcore/server/admission.h"
 
 #include "vorexcore/net/wire/frame.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/server/connections.h"
 #include "vorexcore/server/conversation.h"
 #include "vorexcore/server/state.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {

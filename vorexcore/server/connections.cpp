@@ -3,9 +3,9 @@
 #include <fmt/core.h>
 
 #include "vorexcore/net/wire/frame.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/log.h"
 #include "vorexrecord/binary.h"
 
 namespace vorex {

@@ -10,6 +10,7 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 
@@ -19,8 +20,7 @@ Result<TemporaryPath> extract_cart_to_temp(const fs::path& path, const CartKeys&
     const auto cart = TRY(open_cart_file(path, keys).in(fmt::format("open {}: ", path.string())));
     auto folder = TRY(TemporaryPath::make_folder("vorexnet-cart-").in("create tempdir: "));
     const auto left_out = TRY(extract_cart_files(cart, folder.path()).in(fmt::format("extract {}: ", path.string())));
-    for (auto& name : left_out)
-        fmt::print(stderr, "[vorexcart] Skipping file with path traversal: {}\n", log_text(name));
+    for (auto& name : left_out) warn("[vorexcart] Skipping file with path traversal: {}", log_text(name));
     return folder;
 }
 

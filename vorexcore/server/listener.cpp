@@ -24,6 +24,7 @@
 #include "vorexcore/server/conversation.h"
 #include "vorexcore/server/routes.h"
 #include "vorexcore/server/traffic.h"
+#include "vorexerror/log.h"
 
 // Lambdas by value, braced structs and ?: stay out of co_await expressions: g++ 12 frees them twice.
 
@@ -446,7 +447,7 @@ struct Listener::Impl {
             try {
                 return upgrade.open(outbox);
             } catch (const std::exception& error) {
-                fmt::print(stderr, "[HTTP] A WebSocket failed to open: {}\n", error.what());
+                warn("[HTTP] A WebSocket failed to open: {}", error.what());
                 outbox->close(websocket::internal_error);
                 return nullptr;
             }

@@ -10,6 +10,7 @@
 #include "vorexcore/server/guards.h"
 #include "vorexcore/server/state.h"
 #include "vorexcore/server/web_folder.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -125,7 +126,7 @@ Response Router::answer(Request& request) const try {
     if (route->guard == Guard::dev) check_dev_access(state, request.peer);
     return route->handler(state, request);
 } catch (const HttpError& error) { return error.response; } catch (const std::exception& error) {
-    fmt::print(stderr, "[HTTP] {} {} failed: {}\n", request.method, log_text(request.path), error.what());
+    warn("[HTTP] {} {} failed: {}", request.method, log_text(request.path), error.what());
     return {.status = 500};
 }
 

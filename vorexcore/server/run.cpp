@@ -5,12 +5,12 @@
 #include <thread>
 
 #include "vorexcore/exec/language.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/server/listener.h"
 #include "vorexcore/server/routes.h"
 #include "vorexcore/server/startup.h"
 #include "vorexcore/server/stop_signal.h"
 #include "vorexcore/slots/net_manager.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {

@@ -8,11 +8,11 @@
 #include <fstream>
 #include <iterator>
 
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/server/guards.h"
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 

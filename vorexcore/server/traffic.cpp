@@ -10,7 +10,7 @@
 #include <condition_variable>
 #include <limits>
 
-#include "vorexcore/net/wire/log.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {

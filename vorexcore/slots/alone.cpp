@@ -10,11 +10,11 @@
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/media/default_answers.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/world/ticker.h"
+#include "vorexerror/log.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

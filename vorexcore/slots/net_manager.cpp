@@ -5,9 +5,9 @@
 #include <list>
 #include <thread>
 
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/player_slot.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 

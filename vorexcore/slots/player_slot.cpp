@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "vorexcore/media/input_state.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/convert.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 

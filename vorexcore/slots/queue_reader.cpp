@@ -8,9 +8,9 @@
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {

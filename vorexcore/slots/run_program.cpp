@@ -10,9 +10,9 @@
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/input_state.h"
 #include "vorexcore/net/game_events.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 

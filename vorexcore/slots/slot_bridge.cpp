@@ -1,8 +1,8 @@
 #include "vorexcore/slots/slot_bridge.h"
 
 #include "vorexcore/media/default_answers.h"
-#include "vorexcore/net/wire/log.h"
 #include "vorexcore/slots/run_program.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 

@@ -1,6 +1,6 @@
 #include "vorexcore/net/wire/outbox.h"
 
-#include "vorexcore/net/wire/log.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 
