@@ -1,24 +1,14 @@
-#include <fstream>
-#include <sstream>
-
 #include "running.h"
+#include "tests/scratch.h"
 
 namespace vorex {
 namespace {
 
 /// Programs in a folder of their own.
 struct Files : testing::Test {
-    ~Files() override { std::filesystem::remove_all(folder); }
-    void save(const char* name, std::string_view content) const { std::ofstream(folder / name) << content; }
-    std::string load(const char* name) const {
-        std::ostringstream content;
-        content << std::ifstream(folder / name).rdbuf();
-        return content.str();
-    }
-    const std::filesystem::path folder = [] {
-        std::string path = std::filesystem::temp_directory_path() / "vorex-files-XXXXXX";
-        return std::filesystem::path(::mkdtemp(path.data()));
-    }();
+    void save(const char* name, std::string_view content) const { put_file(folder / name, content); }
+    std::string load(const char* name) const { return file_content(folder / name); }
+    const ScratchFolder folder;
 };
 
 TEST_F(Files, LinesAreReadAsNumbersWhereTheySayOne) {

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "tests/scratch.h"
 #include "vorexcore/eval/load.h"
 #include "vorexerror/report.h"
 
@@ -13,13 +14,7 @@ using testing::HasSubstr;
 
 class Imports : public testing::Test {
 protected:
-    Imports() {
-        std::string path = fs::temp_directory_path() / "vorex-imports-XXXXXX";
-        outside = ::mkdtemp(path.data());
-        folder = outside / "game";
-        fs::create_directories(folder / "lib");
-    }
-    ~Imports() override { fs::remove_all(outside); }
+    Imports() { fs::create_directories(folder / "lib"); }
 
     void save(std::string_view name, std::string_view text) const { std::ofstream(folder / name) << text; }
     std::string failure() const {
@@ -27,7 +22,8 @@ protected:
         return read ? "" : read.error();
     }
 
-    fs::path outside, folder;
+    const ScratchFolder outside;
+    const fs::path folder = outside / "game";
 };
 
 TEST_F(Imports, PutTheLinesOfAFileInPlaceOfTheImport) {

@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <sstream>
 
+#include "tests/scratch.h"
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/databases.h"
@@ -33,7 +33,6 @@ public:
     ~Game() override {
         running.reset();
         program.end();
-        std::filesystem::remove_all(folder.parent_path());
     }
 
     void define(std::string_view name, std::size_t parameters, Body body) {
@@ -55,11 +54,7 @@ public:
         std::filesystem::create_directories((folder / name).parent_path());
         std::ofstream(folder / name, std::ios::binary) << content;
     }
-    std::string load(std::string_view name) const {
-        std::ostringstream content;
-        content << std::ifstream(folder / name, std::ios::binary).rdbuf();
-        return content.str();
-    }
+    std::string load(std::string_view name) const { return file_content(folder / name); }
     /// "STATEMENT: message" of the errors so far.
     std::vector<std::string> errors() const {
         std::lock_guard hold(system->lock);
@@ -82,10 +77,8 @@ public:
         ProgramError last;
     };
 
-    const std::filesystem::path folder = [] {
-        std::string path = std::filesystem::temp_directory_path() / "vorex-exec-XXXXXX";
-        return std::filesystem::path(::mkdtemp(path.data())) / "game";
-    }();
+    const ScratchFolder outside;
+    const std::filesystem::path folder = outside / "game";
     const std::shared_ptr<System> system = std::make_shared<System>();
     Program program;
     const std::shared_ptr<ExecContext> main = ExecContext::make(program, nullptr, "main");

@@ -1,4 +1,5 @@
 #include "process.h"
+#include "tests/scratch.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -6,7 +7,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <stdexcept>
 
 namespace vorex {
@@ -16,10 +16,7 @@ constexpr std::chrono::seconds patience(30);
 TemporaryPath make_folder_with(const Files& files) {
     auto folder = TemporaryPath::make_folder("game");
     if (!folder) throw std::runtime_error(folder.error());
-    for (const auto& [name, content] : files) {
-        std::filesystem::create_directories((folder->path() / name).parent_path());
-        std::ofstream(folder->path() / name, std::ios::binary) << content;
-    }
+    for (const auto& [name, content] : files) put_file(folder->path() / name, content);
     return std::move(*folder);
 }
 

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <deque>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -13,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "tests/scratch.h"
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/context.h"
@@ -74,25 +74,14 @@ public:
         program.slot = program.net->add_player({.sub = player, .name = player}, outbox).value();
         equip();
     }
-    ~Game() override {
-        program.end();
-        if (!made_folder.empty()) std::filesystem::remove_all(made_folder);
-    }
+    ~Game() override { program.end(); }
 
     /// The game's folder, empty at first. A program has none until this is called.
     const std::filesystem::path& folder() {
-        if (made_folder.empty()) {
-            std::string name = testing::TempDir() + "game-XXXXXX";
-            EXPECT_NE(mkdtemp(name.data()), nullptr);
-            made_folder = name;
-            program.loader = make_folder_loader(made_folder);
-        }
-        return made_folder;
+        if (!made_folder) program.loader = make_folder_loader(made_folder.emplace());
+        return *made_folder;
     }
-    void add_file(const std::string& name, std::string_view content) {
-        std::filesystem::create_directories((folder() / name).parent_path());
-        std::ofstream(folder() / name, std::ios::binary) << content;
-    }
+    void add_file(const std::string& name, std::string_view content) { put_file(folder() / name, content); }
 
     /// The graphics commands since the last look, as JSON, one a line.
     std::string sent() {
@@ -161,7 +150,7 @@ private:
     }
     void send_end(std::uint32_t) override {}
 
-    std::filesystem::path made_folder;
+    std::optional<ScratchFolder> made_folder;
 };
 
 }  // namespace vorex

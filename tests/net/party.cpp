@@ -92,8 +92,6 @@ std::string Listening::until(std::string_view last) {
 }
 
 Party::Party(const std::string& common, const std::vector<std::string>& steps, int tick_rate) {
-    std::string name = testing::TempDir() + "party-XXXXXX";
-    folder = mkdtemp(name.data());
     {
         std::ofstream main(folder / "main.bas");
         main << "VOREXNET\nTICK RATE " << tick_rate << "\nPLAYER DATA\nscore AS INTEGER\nEND PLAYER DATA\n"
@@ -111,10 +109,7 @@ Party::Party(const std::string& common, const std::vector<std::string>& steps, i
     await_program({});
 }
 
-Party::~Party() {
-    manager->stop();
-    std::filesystem::remove_all(folder);
-}
+Party::~Party() { manager->stop(); }
 
 /// Events wait only so long for their handlers, and the machine may be slow.
 void Party::await_program(const FileOwner& owner) const {

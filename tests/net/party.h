@@ -2,12 +2,12 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "tests/scratch.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/slots/net_manager.h"
 
@@ -49,7 +49,7 @@ public:
 private:
     void await_program(const FileOwner& owner) const;
 
-    std::filesystem::path folder;
+    const ScratchFolder folder;
     std::map<int, Listening> clients;
     std::unique_ptr<NetManager> manager;
 };

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "test_server.h"
+#include "tests/scratch.h"
 #include "vorexcore/server/guards.h"
 #include "vorexcore/server/http.h"
 
@@ -135,7 +136,8 @@ TEST(Http, answersInOrderOnOneConnection) {
 
 TEST(Http, servesTheWebPlayersFolder) {
     namespace fs = std::filesystem;
-    const fs::path folder = fs::path(testing::TempDir()) / "web player";
+    const ScratchFolder outside;
+    const fs::path folder = outside / "web player";
     fs::create_directories(folder / "pkg");
     std::ofstream(folder / "index.html") << "<p>";
     std::ofstream(folder / "pkg/player.wasm") << std::string(200'000, 'w');
@@ -166,7 +168,6 @@ TEST(Http, servesTheWebPlayersFolder) {
     EXPECT_THAT(answer_to(server, simple("GET", "/pkg/player.wasm", "If-Modified-Since: " + changed + "\r\n")),
                 StartsWith("HTTP/1.1 304 "));
     EXPECT_THAT(answer_to(server, simple("POST", "/pkg/player.wasm")), HasSubstr("allow: GET,HEAD\r\n"));
-    fs::remove_all(folder);
 }
 
 TEST(Http, findsTheBasePathInThePublicUrl) {

@@ -6,9 +6,9 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <sstream>
 
 #include "test_server.h"
+#include "tests/scratch.h"
 #include "vorexcart/writer.h"
 #include "vorexcore/server/guards.h"
 #include "vorexcore/server/stop_signal.h"
@@ -26,17 +26,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string read(const fs::path& path) {
-    std::ostringstream out;
-    out << std::ifstream(path, std::ios::binary).rdbuf();
-    return out.str();
-}
-
 /// A folder from which the server is started, with a game in it. Temporary files go into another one beside it.
 class Startup : public testing::Test {
 protected:
-    Startup()
-        : start(fs::current_path()), folder(fs::path(testing::TempDir()) / ("start-" + std::to_string(getpid()))) {
+    Startup() : start(fs::current_path()) {
         fs::create_directories(folder / "here/pong"), fs::create_directories(temporary);
         std::ofstream(folder / "here/pong/main.bas") << "PRINT 1";
         fs::current_path(folder / "here");
@@ -45,7 +38,6 @@ protected:
     ~Startup() override {
         fs::current_path(start);
         unsetenv("TMPDIR");
-        fs::remove_all(folder);
     }
 
     template <class Work>
@@ -59,10 +51,11 @@ protected:
     /// Packs the game as the server does.
     std::string packed(const std::string& secret = std::string(32, '\0')) const {
         const auto cart = pack_game_dir_to_cart(folder / "here/pong", secret, "");
-        return read(cart->file.path());
+        return file_content(cart->file.path());
     }
 
-    const fs::path start, folder, temporary = folder / "tmp";
+    const ScratchFolder folder;
+    const fs::path start, temporary = folder / "tmp";
 };
 
 TEST_F(Startup, RunsAFolderAndForgetsNoRelativePath) {
@@ -95,7 +88,7 @@ TEST_F(Startup, RunsAnArchiveAsTheFolderDid) {
         std::optional<Result<GameSource>> game;
         const auto lines = printed([&] { game = prepare_game(config); });
         ASSERT_TRUE(*game) << game->error();
-        EXPECT_EQ(read("main.bas"), "PRINT 1");
+        EXPECT_EQ(file_content("main.bas"), "PRINT 1");
         const auto cart = fs::canonical(folder / "here/pong.vorexcart").string();
         EXPECT_THAT(lines, AllOf(StartsWith("Cart: extracting " + cart + " for runtime...\n      extracted to " +
                                             fs::canonical(temporary).string() + "/vorexnet-cart-"),
@@ -151,8 +144,8 @@ TEST_F(Startup, DownloadsAnArchive) {
             [&] { game = run("http://ann:secret@" + host.substr(7) + "/games/big%20pong.vorexcart?key=secret"); });
         ASSERT_TRUE(*game) << game->error();
         EXPECT_EQ((*game)->display_name, "big%20pong");
-        EXPECT_EQ(read((*game)->folder / "main.bas"), "PRINT 1");
-        EXPECT_EQ(read(*(*game)->cart), served);
+        EXPECT_EQ(file_content((*game)->folder / "main.bas"), "PRINT 1");
+        EXPECT_EQ(file_content(*(*game)->cart), served);
         EXPECT_THAT(lines, AllOf(StartsWith("Cart: downloading from " + host + "/games/big%20pong.vorexcart...\n"),
                                  Not(HasSubstr("secret"))));
     }
@@ -199,7 +192,7 @@ TEST_F(Startup, NeverPacksItsOwnDatabase) {
     EXPECT_EQ(offer->public_http_url, "http://127.0.0.1:9005");
     EXPECT_EQ(offer->cart->display_name, "pong");
     EXPECT_THAT(offer->cart->file_name, testing::MatchesRegex("pong-......\\.vorexcart"));
-    EXPECT_EQ(offer->cart->sha256_hex, to_hex(sha256(read(offer->cart->path))));
+    EXPECT_EQ(offer->cart->sha256_hex, to_hex(sha256(file_content(offer->cart->path))));
     EXPECT_EQ(offer->cart->size, fs::file_size(offer->cart->path));
 
     const auto cart = open_cart_file(offer->cart->path, {});

@@ -1,4 +1,5 @@
 #include "vorexcore/server/traffic.h"
+#include "tests/scratch.h"
 
 #include <gtest/gtest.h>
 
@@ -24,8 +25,8 @@ TEST(Traffic, countsWhatWasSentWithinTheWindow) {
 }
 
 TEST(Traffic, goesOnWhereTheLastRunStopped) {
-    const auto file = std::filesystem::path(testing::TempDir()) / "traffic.db";
-    std::filesystem::remove(file);
+    const ScratchFolder folder;
+    const auto file = folder / "traffic.db";
     const auto store = open_store({.address = file});
     ASSERT_TRUE(store) << store.error();
     const BandwidthCap cap{.cap_gb = 1, .window_hours = 1, .source = BandwidthCapSource::Db};
@@ -45,7 +46,6 @@ TEST(Traffic, goesOnWhereTheLastRunStopped) {
     bandwidth_task(traffic, cell, **store, stop.get_token());
     EXPECT_EQ((*store)->latest_bandwidth_total()->value(), 930);
     EXPECT_EQ((*store)->load_bandwidth_snapshots(0)->size(), 3u) << "what is older than the window is removed";
-    std::filesystem::remove(file);
 }
 
 TEST(Traffic, reachesTheCapWithItsLastByte) {

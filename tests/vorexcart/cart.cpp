@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "tests/scratch.h"
 #include "vorexcart/reader.h"
 #include "vorexcart/writer.h"
 #include "vorexcrypto/crypto.h"
@@ -16,24 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string read(const fs::path& path) {
-    std::ostringstream out;
-    out << std::ifstream(path, std::ios::binary).rdbuf();
-    return out.str();
-}
-
-void write(const fs::path& path, std::string_view text) {
-    fs::create_directories(path.parent_path());
-    std::ofstream(path, std::ios::binary) << text;
-}
-
 class Cart : public testing::Test {
 protected:
-    Cart() : folder(fs::path(testing::TempDir()) / ("cart-" + std::to_string(getpid()))) {
-        fs::create_directories(folder);
-    }
-    ~Cart() override { fs::remove_all(folder); }
-
     CartWriter writer() const {
         return CartWriter({.manifest = {.gameId = " pong "}, .signing_seed = seed, .game_secret = secret});
     }
@@ -52,7 +37,8 @@ protected:
     }
 
     const std::string seed = std::string(32, 's'), secret = random_bytes(32);
-    const fs::path folder, archive = folder / "pong.vorexcart", unpacked = folder / "made" / "unpacked";
+    const ScratchFolder folder;
+    const fs::path archive = folder / "pong.vorexcart", unpacked = folder / "made" / "unpacked";
 };
 
 TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
@@ -64,9 +50,9 @@ TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
         {"deep/many.txt", std::string(5'000'000, 'x')},
     };
     const auto game = folder / "game";
-    for (auto& [name, content] : files) write(game / name, content);
-    write(game / "secret.db", "passwords");
-    write(folder / "elsewhere", "not of the game");
+    for (auto& [name, content] : files) put_file(game / name, content);
+    put_file(game / "secret.db", "passwords");
+    put_file(folder / "elsewhere", "not of the game");
     fs::create_symlink(folder / "elsewhere", game / "link");
     fs::create_directory_symlink(folder, game / "deep/link");
 
@@ -79,7 +65,7 @@ TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
     std::size_t found = 0;
     for (auto& entry : fs::recursive_directory_iterator(unpacked)) found += entry.is_regular_file();
     EXPECT_EQ(found, std::size(files));
-    for (auto& [name, content] : files) EXPECT_TRUE(read(unpacked / name) == content) << name;
+    for (auto& [name, content] : files) EXPECT_TRUE(file_content(unpacked / name) == content) << name;
     EXPECT_EQ(open_cart_file(archive, {secret})->manifest.gameId, "pong");
 }
 
@@ -92,18 +78,18 @@ TEST_F(Cart, OpensWhatOthersWrote) {
     const auto left_out = extract_cart_files(*cart, unpacked);
     ASSERT_TRUE(left_out) << left_out.error();
     EXPECT_THAT(*left_out, ElementsAre("../out", "x/../../out", "x/..", std::string("x/..\0/out", 9)));
-    EXPECT_EQ(read(unpacked / "maps/first level.txt"), "stored in two chunks");
-    EXPECT_EQ(read(unpacked / "song.mid").size(), 3002u);
-    EXPECT_EQ(read(unpacked / "a..b"), "two dots in a name");
-    EXPECT_EQ(read(unpacked / "..foo"), "and at its beginning");
-    EXPECT_EQ(read(unpacked / "cut"), "only this");
+    EXPECT_EQ(file_content(unpacked / "maps/first level.txt"), "stored in two chunks");
+    EXPECT_EQ(file_content(unpacked / "song.mid").size(), 3002u);
+    EXPECT_EQ(file_content(unpacked / "a..b"), "two dots in a name");
+    EXPECT_EQ(file_content(unpacked / "..foo"), "and at its beginning");
+    EXPECT_EQ(file_content(unpacked / "cut"), "only this");
     EXPECT_FALSE(fs::exists(unpacked / "out") || fs::exists(folder / "out") || fs::exists(folder / "made/out"));
 }
 
 TEST_F(Cart, RefusesWhatIsDamaged) {
     auto packer = writer();
     packer.add_file("first", "stays"), packer.add_file("second", "breaks");
-    const auto good = read(pack(packer));
+    const auto good = file_content(pack(packer));
     const std::size_t second = 96 + 4 + 5 + 16 + 9;  // a Zstandard frame adds nine bytes to a few
     const auto put = [&](std::size_t at, std::string_view bytes) {
         auto changed = good;
@@ -128,13 +114,13 @@ TEST_F(Cart, RefusesWhatIsDamaged) {
     };
     for (auto& [bytes, expected] : cases) {
         fs::remove_all(unpacked);
-        write(archive, bytes);
+        put_file(archive, bytes);
         const auto found = fault({secret});
         EXPECT_TRUE(expected.empty() ? found.empty() : found.starts_with(expected)) << found << "\n" << expected;
     }
-    EXPECT_EQ(read(unpacked / "first"), "stays");
+    EXPECT_EQ(file_content(unpacked / "first"), "stays");
     EXPECT_FALSE(fs::exists(unpacked / "second"));
-    write(archive, good);
+    put_file(archive, good);
     EXPECT_THAT(fault({random_bytes(32)}), HasSubstr("Decryption failed: "));
     EXPECT_EQ(open_cart_file(folder / "none", {secret}).error(), "IO error: No such file or directory");
     EXPECT_EQ(open_cart_file(folder, {secret}).error(), "IO error: Is a directory");
@@ -143,17 +129,17 @@ TEST_F(Cart, RefusesWhatIsDamaged) {
 TEST_F(Cart, ChecksTheSignatureWhenItKnowsTheKey) {
     auto packer = writer();
     packer.add_file("main.bas", "");
-    const auto good = read(pack(packer));
+    const auto good = file_content(pack(packer));
     const auto unsigned_text = "Invalid signature: the archive is not signed with the configured key";
     EXPECT_EQ(fault({secret, public_key_of(seed)}), "");
     EXPECT_EQ(fault({secret, public_key_of(random_bytes(32))}), unsigned_text);
     for (const std::size_t at : {std::size_t(12), std::size_t(64), good.size() - 1}) {
         auto changed = good;
         changed[at] ^= 1;
-        write(archive, changed);
+        put_file(archive, changed);
         EXPECT_EQ(fault({secret, public_key_of(seed)}), unsigned_text) << at;
     }
-    write(archive, good.substr(0, good.size() - 1));
+    put_file(archive, good.substr(0, good.size() - 1));
     EXPECT_EQ(fault({secret, public_key_of(seed)}), unsigned_text);
 }
 

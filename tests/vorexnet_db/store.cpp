@@ -1,4 +1,5 @@
 #include "vorexcore/vorexnet_db/store.h"
+#include "tests/scratch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -16,11 +17,6 @@ namespace {
 
 class Store : public testing::Test {
 protected:
-    Store() : folder(std::filesystem::path(testing::TempDir()) / ("store-" + std::to_string(getpid()))) {
-        std::filesystem::create_directories(folder);
-    }
-    ~Store() override { std::filesystem::remove_all(folder); }
-
     std::string file() const { return folder / "made/on the way/vorexnet.db"; }
     std::unique_ptr<ServerStore> open(const std::string& prefix = "") const {
         auto store = open_store({StoreConfig::Backend::sqlite, file(), prefix});
@@ -41,7 +37,7 @@ protected:
         return found.st_mode & 0777;
     }
 
-    const std::filesystem::path folder;
+    const ScratchFolder folder;
     const FileOwner host, ann{"local:1"}, bob{"local:2"};
 };
 

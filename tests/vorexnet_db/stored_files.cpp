@@ -1,10 +1,9 @@
 #include "vorexcore/vorexnet_db/stored_files.h"
+#include "tests/scratch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
-
-#include <fstream>
 
 using namespace vorex;
 using testing::ElementsAre;
@@ -15,24 +14,21 @@ using Content = FileLoader::Content;
 
 class StoredFilesTest : public testing::Test {
 protected:
-    StoredFilesTest() : folder(std::filesystem::path(testing::TempDir()) / ("files-" + std::to_string(getpid()))) {
+    StoredFilesTest() {
         for (const auto& [path, text] : {std::pair("game/s.txt", "game's"),
                                          {"game/maps/1", "one"},
                                          {"game/.hidden", ""},
                                          {"storage/s.txt", "older release's"},
-                                         {"storage/only", "there"}}) {
-            std::filesystem::create_directories((folder / path).parent_path());
-            std::ofstream(folder / path) << text;
-        }
+                                         {"storage/only", "there"}})
+            put_file(folder / path, text);
     }
-    ~StoredFilesTest() override { std::filesystem::remove_all(folder); }
 
     std::shared_ptr<FileLoader> files(Result<FileOwner> owner, std::optional<std::uint64_t> quota = {}) const {
         return make_stored_files(store, std::move(owner), quota,
                                  {make_folder_loader(folder / "storage"), make_folder_loader(folder / "game")});
     }
 
-    const std::filesystem::path folder;
+    const ScratchFolder folder;
     const std::shared_ptr<ServerStore> store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
 };
 

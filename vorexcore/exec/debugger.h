@@ -2,7 +2,7 @@
 #pragma once
 #include <string_view>
 
-#include "vorexcore/exec/symbol.h"
+#include "vorexcore/syntax/symbol.h"
 
 namespace vorex {
 

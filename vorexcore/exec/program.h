@@ -14,7 +14,7 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/language.h"
-#include "vorexcore/exec/symbol.h"
+#include "vorexcore/syntax/symbol.h"
 
 namespace vorex {
 

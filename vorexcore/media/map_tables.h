@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "vorexcore/exec/symbol.h"
 #include "vorexcore/media/tile_map.h"
+#include "vorexcore/syntax/symbol.h"
 
 namespace vorex {
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "vorexcore/exec/symbol.h"
 #include "vorexcore/syntax/names.h"
+#include "vorexcore/syntax/symbol.h"
 #include "vorexcore/value/value.h"
 
 namespace vorex {
