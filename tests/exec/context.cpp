@@ -144,9 +144,9 @@ TEST_F(Game, CallsInsideEachOtherEndBeforeTheMemoryDoes) {
 TEST_F(Game, APlaceInTheSourceKeepsItsPace) {
     const SourcePosition at{&file, 3, 1}, elsewhere{&file, 4, 1};
     EXPECT_TRUE(context.pace_due(at, 0.02));
-    EXPECT_FALSE(context.pace_due(at, 0.02));
-    EXPECT_TRUE(context.pace_due(elsewhere, 0.02));
-    EXPECT_TRUE(ExecContext::make(program, &context, "thread:x")->pace_due(at, 0.02));
+    EXPECT_FALSE(context.pace_due(at, 3600));
+    EXPECT_TRUE(context.pace_due(elsewhere, 3600));
+    EXPECT_TRUE(ExecContext::make(program, &context, "thread:x")->pace_due(at, 3600));
     std::this_thread::sleep_for(21ms);
     EXPECT_TRUE(context.pace_due(at, 0.02));
     EXPECT_TRUE(context.pace_due(at, -1));

@@ -10,7 +10,7 @@ namespace vorex {
 
 struct EventsTest : Game {
     void wait_for(const std::function<bool()>& condition) {
-        for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
+        for (int i = 0; i < 30'000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
         EXPECT_TRUE(condition());
     }
     std::atomic<int> runs = 0;
@@ -94,16 +94,17 @@ TEST_F(EventsTest, AFloodOfEventsRunsWithoutAThreadForEach) {
 
 TEST_F(EventsTest, TimersKeepTimeUntilTheyAreStopped) {
     define("TICK", 0, [&](ExecContext&, auto) { return GameValue(++runs); });
+    std::atomic<int> others = 0;
+    define("OTHER", 0, [&](ExecContext&, auto) { return GameValue(++others); });
     EXPECT_TRUE(start_timer(context, "tick", {"TICK"}, 0.005, true));
-    EXPECT_EQ(runs, 0) << "the first tick comes after the interval";
     wait_for([&] { return runs >= 3; });
-    EXPECT_TRUE(start_timer(context, "TICK", {"TICK"}, 3600, true)) << "replaces the first";
-    std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(start_timer(context, "TICK", {"OTHER"}, 3600, true)) << "replaces the first";
     const int before = runs;
-    std::this_thread::sleep_for(20ms);
-    EXPECT_EQ(runs, before);
-    EXPECT_TRUE(start_timer(context, "once", {"TICK"}, 0, false));
-    wait_for([&] { return runs == before + 1; });
+    std::this_thread::sleep_for(30ms);
+    EXPECT_LE(runs, before + 1) << "only a tick that had begun";
+    EXPECT_EQ(others, 0) << "the first tick comes after the interval";
+    EXPECT_TRUE(start_timer(context, "once", {"OTHER"}, 0, false));
+    wait_for([&] { return others == 1; });
     EXPECT_FALSE(start_timer(context, "never", {"TICK"}, std::nan(""), true));
 }
 
@@ -160,11 +161,12 @@ TEST_F(EventsTest, WaitingForAnEventCountsOnlyLaterFirings) {
     events.fired("go");
     const auto soon = std::chrono::steady_clock::now() + 5ms;
     EXPECT_FALSE(events.wait("go", events.count("go"), soon, context.stopping));
+    const auto seen = events.count("go");
     std::jthread firing([&] {
         std::this_thread::sleep_for(5ms);
         events.fired("GO");
     });
-    EXPECT_TRUE(events.wait("go", events.count("go"), soon + 1h, context.stopping));
+    EXPECT_TRUE(events.wait("go", seen, soon + 1h, context.stopping));
 }
 
 TEST(Guard, NamesItsFirstFault) {

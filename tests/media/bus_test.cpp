@@ -180,7 +180,20 @@ TEST(Input, TellsWhatThePlayerDoes) {
 TEST(Input, AKeyEndsThePauseAndSoDoesAStop) {
     InputState input;
     std::stop_source stop;
-    std::jthread player([&] { input.apply(E::KeyDown{"x", 0, 0}); });
+    /// Its keys come just as the thread begins to wait.
+    struct Player : WaitingHook {
+        void lend() noexcept override {
+            for (const GfxEvent& event : std::exchange(events, {})) input->apply(event);
+        }
+        void take_back() noexcept override {}
+        InputState* input = nullptr;
+        std::vector<GfxEvent> events;
+    } player;
+    player.input = &input;
+
+    player.events = {E::KeyDown{"x", 0, 0}, E::KeyUp{"x", 0, 0}};
+    EXPECT_TRUE(input.wait_for_key(stop.get_token())) << "a tap that is over at once";
+    player.events = {E::KeyDown{"x", 0, 0}};
     EXPECT_TRUE(input.wait_for_key(stop.get_token()));
     EXPECT_EQ(input.last_key(), "");
 

@@ -7,7 +7,6 @@
 #include "vorexrecord/json.h"
 
 namespace vorex {
-using namespace std::chrono_literals;
 
 struct Program {
     StopSignal stop;
@@ -19,10 +18,21 @@ struct Program {
         screen = program;
         player.emplace(std::move(peer));
     }
-    /// Asks on a thread of its own and gives what came back.
+    /// Asks on a thread of its own and gives what came back. Returns when that thread waits for its answer.
     auto ask(GfxCommand command, Result<GfxEvent>& answer) {
-        return std::jthread(
-            [this, command = std::move(command), &answer] { answer = screen->send_blocking(command, stop); });
+        struct Hook : WaitingHook {
+            explicit Hook(std::shared_ptr<std::atomic<bool>> waits) : waits(std::move(waits)) {}
+            void lend() noexcept override { *waits = true; }
+            void take_back() noexcept override {}
+            const std::shared_ptr<std::atomic<bool>> waits;
+        };
+        const auto waits = std::make_shared<std::atomic<bool>>(false);
+        std::jthread asking([this, command = std::move(command), &answer, waits] {
+            const Hook hook(waits);
+            answer = screen->send_blocking(command, stop);
+        });
+        while (!*waits) std::this_thread::yield();
+        return asking;
     }
     /// Takes commands until so many have come.
     std::vector<GfxCommand> take(std::size_t count) {
@@ -63,7 +73,6 @@ TEST(PlayerChannel, KeepsTheOrderOfCommandsAndRequests) {
     EXPECT_TRUE(program.screen->send(GfxCommand::BeginFrame{}));
     Result<GfxEvent> line = Failure{};
     auto asking = program.ask(GfxCommand::StartLineInput{}, line);
-    std::this_thread::sleep_for(5ms);
     EXPECT_TRUE(program.screen->send(GfxCommand::EndFrame{}));
     const auto taken = program.take(3);
     EXPECT_TRUE(taken[0].value.get_if<GfxCommand::BeginFrame>());
@@ -83,7 +92,6 @@ TEST(PlayerChannel, TellsAProgramThatItsPlayerIsGone) {
         auto first = program.ask(GfxCommand::ReadLayerPixels{}, taken);
         program.take(1);
         auto second = program.ask(GfxCommand::ReadLayerPixels{}, unread);
-        std::this_thread::sleep_for(5ms);
         program.player.reset();
     }
     EXPECT_EQ(taken.error(), "GfxChannel recv response failed: receiving on a closed channel");

@@ -27,8 +27,8 @@ TEST(Players, joinUntilTheRoomIsFull) {
         players.back()
             ->upgrade("/ws?name=Ann+B")
             .read_until(R"({"type":"net_player_joined","slot":)" + slot + R"(,"name":"Ann B"})");
+        EXPECT_TRUE(server.gate->saw({slot + " joined"}));
     }
-    EXPECT_TRUE(server.gate->saw({"1 joined", "2 joined", "3 joined"}));
     EXPECT_EQ(Client(server).upgrade().read_all(), "\x81\x18{\"type\":\"net_room_full\"}") << "and no close frame";
     EXPECT_EQ(server.state.traffic->connections, 3u);
 

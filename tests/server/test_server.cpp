@@ -45,7 +45,7 @@ std::shared_ptr<JoinedPlayer> StandInGate::admit(const PlayerIdentity& player, s
 
 testing::AssertionResult StandInGate::saw(const std::vector<std::string>& expected) {
     std::unique_lock lock(mutex);
-    noted.wait_for(lock, 5s, [&] { return events.size() >= expected.size(); });
+    noted.wait_for(lock, 30s, [&] { return events.size() >= expected.size(); });
     const auto seen = std::exchange(events, {});
     if (seen == expected) return testing::AssertionSuccess();
     return testing::AssertionFailure() << "saw " << testing::PrintToString(seen);

@@ -95,6 +95,7 @@ TEST_F(Cart, RefusesWhatIsDamaged) {
         auto changed = good;
         return changed.replace(at, bytes.size(), bytes);
     };
+    const auto flip = [&](std::size_t at) { return put(at, std::string(1, char(~good[at]))); };
     const struct {
         std::string bytes, fault;
     } cases[] = {
@@ -108,9 +109,9 @@ TEST_F(Cart, RefusesWhatIsDamaged) {
         {put(23, "\xff"), "Invalid format: Metadata section extends beyond file"},
         {put(24, std::string("\x0b\0", 2)), "Invalid format: Metadata section too small"},
         {put(40, "salt"), "Decryption failed: "},
-        {put(good.size() - 70, "?"), "Decryption failed: "},
+        {flip(good.size() - 70), "Decryption failed: "},
         {put(second, "\xff\xff"), "Invalid format: Unexpected end of data reading chunk"},
-        {put(second + 9, "?"), "Decryption failed: "},
+        {flip(second + 9), "Decryption failed: "},
     };
     for (auto& [bytes, expected] : cases) {
         fs::remove_all(unpacked);

@@ -44,7 +44,7 @@ void pause(Call& call) {
         case Side::SINGLE: return wait_for_enter(context);
         default: break;
     }
-    if (call.program.input && call.program.input->wait_for_key(context.stopping)) call.program.input->clear_last_key();
+    if (call.program.input) call.program.input->wait_for_key(context.stopping);
 }
 
 void set_behavior_rate(Call& call) {

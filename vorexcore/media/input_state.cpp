@@ -72,15 +72,14 @@ void InputState::press(std::string key) {
     if (key.empty() || key.size() > longest_key) return;
     std::lock_guard hold(lock);
     if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
+    if (keys.empty()) ++first_presses, pressed.notify_all();
     if (keys.size() < most_keys) keys.push_back(std::move(key));
     last_key_read = false;
-    keys_changed.notify_all();
 }
 
 void InputState::release(std::string_view key) {
     std::lock_guard hold(lock);
     std::erase(keys, key);
-    keys_changed.notify_all();
 }
 
 void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointing.y = y; }
@@ -107,13 +106,15 @@ void InputState::clear_last_key() {
 }
 
 bool InputState::wait_for_key(const std::stop_token& stop) {
-    const bool pressed = channel_blocking([&] {
-        std::unique_lock hold(lock);
-        return keys_changed.wait(hold, stop, [&] { return keys.empty(); }) &&
-               keys_changed.wait(hold, stop, [&] { return !keys.empty(); });
+    std::unique_lock hold(lock);
+    const std::uint64_t before = first_presses;
+    hold.unlock();
+    const bool came = channel_blocking([&] {
+        std::unique_lock waiting(lock);
+        return pressed.wait(waiting, stop, [&] { return first_presses != before; });
     });
-    if (pressed) clear_last_key();
-    return pressed;
+    if (came) clear_last_key();
+    return came;
 }
 
 Pointer InputState::pointer() const {

@@ -48,7 +48,7 @@ public:
     bool key_down(std::string_view key) const;  // in upper case
     std::string last_key() const;               // the newest that is held
     void clear_last_key();
-    /// Waits until no key is held, then until one is; false when a stop came first.
+    /// Waits for a key that goes down while no other is held, and takes it as read; false when a stop came first.
     bool wait_for_key(const std::stop_token& stop);
 
     Pointer pointer() const;
@@ -71,7 +71,9 @@ private:
     void button(std::uint8_t number, bool pressed);
 
     mutable std::mutex lock;
-    std::condition_variable_any keys_changed;
+    std::condition_variable_any pressed;
+    std::uint64_t first_presses =
+        0;  // of a key while none was held; counted, since a tap may be over before anyone looks
     std::vector<std::string> keys;  // held, the newest last
     bool last_key_read = false;
     Pointer pointing;
