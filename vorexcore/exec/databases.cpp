@@ -5,7 +5,6 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 
