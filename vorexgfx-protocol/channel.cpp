@@ -3,11 +3,6 @@
 namespace vorex {
 namespace {
 
-template <class... Case>
-bool is_any(const auto& record) {
-    return (record.value.template get_if<Case>() || ...);
-}
-
 /// The image, font or sheet that a request makes or loads.
 const std::string* resource_of(const GfxCommand& request) {
     const std::string* name = nullptr;
@@ -38,20 +33,23 @@ bool answers(const GfxCommand& request, const GfxEvent& event) {
         return name && *name == loaded->name;
     }
     if (const auto* missing = event.value.get_if<GfxEvent::CacheMiss>()) return hash_of(request) == missing->hash;
-    if (is_any<GfxEvent::PixelsReady>(event)) return is_any<C::ReadImageData, C::ReadLayerPixels>(request);
-    if (is_any<GfxEvent::LineInputComplete, GfxEvent::LineInputCancelled>(event))
-        return is_any<C::StartLineInput>(request);
-    if (is_any<GfxEvent::Ready>(event)) return is_any<C::CreateWindow, C::CreateTextWindow>(request);
-    if (is_any<GfxEvent::Ack>(event)) return is_any<C::CreateShader, C::SetSpriteShader, C::SetLayerShader>(request);
+    if (event.value.is_any<GfxEvent::PixelsReady>())
+        return request.value.is_any<C::ReadImageData, C::ReadLayerPixels>();
+    if (event.value.is_any<GfxEvent::LineInputComplete, GfxEvent::LineInputCancelled>())
+        return request.value.is_any<C::StartLineInput>();
+    if (event.value.is_any<GfxEvent::Ready>()) return request.value.is_any<C::CreateWindow, C::CreateTextWindow>();
+    if (event.value.is_any<GfxEvent::Ack>())
+        return request.value.is_any<C::CreateShader, C::SetSpriteShader, C::SetLayerShader>();
     return false;
 }
 
 std::optional<GfxCommand> broadcastable_command(const GfxCommand& command) {
     using C = GfxCommand;
     // A pattern's definition goes along, or players would be told of patterns that they don't know.
-    if (is_any<C::EnableSprite, C::DisableSprite, C::SetSprite, C::MoveSprite, C::HideSprite, C::ShowSprite,
-               C::SetSpriteTag, C::SetSpriteAlpha, C::SetSpritePattern, C::DeleteSpritePattern, C::SetSpriteShader,
-               C::UpdateSpriteShaderParams, C::DefinePattern>(command))
+    if (command.value
+            .is_any<C::EnableSprite, C::DisableSprite, C::SetSprite, C::MoveSprite, C::HideSprite, C::ShowSprite,
+                    C::SetSpriteTag, C::SetSpriteAlpha, C::SetSpritePattern, C::DeleteSpritePattern, C::SetSpriteShader,
+                    C::UpdateSpriteShaderParams, C::DefinePattern>())
         return command;
     if (const auto* update = command.value.get_if<C::SpriteStateUpdate>())
         return update->updates.empty() ? std::nullopt : std::optional(command);

@@ -60,6 +60,10 @@ public:
     const Case* get_if() const {
         return const_cast<OneOf*>(this)->template get_if<Case>();
     }
+    template <class... Case>
+    bool is_any() const {
+        return (get_if<Case>() || ...);
+    }
 
     /// Calls the visitor with the content.
     template <class Visitor>

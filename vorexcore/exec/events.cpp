@@ -5,6 +5,7 @@
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/scene.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/exec/waits.h"
 #include "vorexcore/syntax/tree.h"
 #include "vorexcore/value/letters.h"
 
@@ -133,9 +134,7 @@ bool start_timer(ExecContext& context, std::string_view id, Callback callback, d
                        "Say how long to wait, e.g. `CALL TIMER Tick() EVERY 500 MILLISECONDS AS \"tick\"`.");
         return false;
     }
-    constexpr double longest = 1e9;  // thirty years, far below what a clock can hold
-    const auto interval =
-        std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::duration<double>(std::min(seconds, longest)));
+    const auto interval = duration_of(seconds * 1000);
     std::string name = upper_case(id);
     if (Scene* scene = context.scene()) scene->timers.push_back(name);
     Program& program = context.program;

@@ -116,18 +116,6 @@ void Program::define_host_function(std::string_view name, std::shared_ptr<HostFu
     symbol->hosted = true;
 }
 
-void Program::remove_host_function(std::string_view name) {
-    Symbol* symbol = find(name);
-    std::shared_ptr<HostFunction> removed;
-    std::unique_lock hold(names_lock);
-    const auto found = host_functions.find(symbol);
-    if (found == host_functions.end()) return;
-    removed = std::move(found->second);
-    host_functions.erase(found);
-    symbol->hosted = false;
-    hold.unlock();
-}
-
 std::shared_ptr<HostFunction> Program::host_function(const Symbol& name) const {
     if (!name.hosted) return nullptr;
     std::shared_lock hold(names_lock);

@@ -68,7 +68,6 @@ public:
 
     /// Registers a script's function under a name, in place of an earlier one.
     void define_host_function(std::string_view name, std::shared_ptr<HostFunction> function);
-    void remove_host_function(std::string_view name);
     /// Null when no script has registered one.
     std::shared_ptr<HostFunction> host_function(const Symbol& name) const;
 

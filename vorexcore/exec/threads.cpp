@@ -127,10 +127,6 @@ bool ThreadTable::is_full() const {
     return running.size() + waiting.size() >= most_at_once;
 }
 
-bool ThreadTable::any_running() const {
-    return any([](Run&) { return true; });
-}
-
 void ThreadTable::join_all() {
     channel_blocking([&] {
         std::unique_lock hold(lock);

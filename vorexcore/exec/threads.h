@@ -35,8 +35,6 @@ public:
     bool is_running(std::string_view name) const;
     /// What is started now has to wait until something else has ended.
     bool is_full() const;
-    /// Anything has yet to end, whether or not it was asked to stop.
-    bool any_running() const;
     /// Waits until all have ended. The caller has stopped them, or wants them to finish.
     void join_all();
 

@@ -9,8 +9,7 @@
 
 namespace vorex {
 
-/// As long as a clock can tell; nothing for less than nothing.
-static std::chrono::nanoseconds duration_of(double milliseconds) {
+std::chrono::nanoseconds duration_of(double milliseconds) {
     constexpr double longest = 1e12;  // thirty years
     const double limited = milliseconds > 0 ? std::min(milliseconds, longest) : 0;
     return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::duration<double, std::milli>(limited));

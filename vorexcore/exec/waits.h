@@ -1,11 +1,15 @@
 // The waits of a program that statements of every language share. A stop ends each of them.
 #pragma once
+#include <chrono>
 #include <optional>
 #include <string_view>
 
 #include "vorexcore/exec/context.h"
 
 namespace vorex {
+
+/// No longer than a clock can tell; nothing for less than nothing.
+std::chrono::nanoseconds duration_of(double milliseconds);
 
 /// DELAY: no time at all for 0, less, or what is no number.
 void delay(ExecContext& context, double milliseconds);

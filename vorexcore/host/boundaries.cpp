@@ -6,6 +6,7 @@
 #include "vorexcore/host/sprite_settings.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/boundaries.h"
 #include "vorexcore/world/sprite_world.h"
 #include "vorexrecord/json.h"
 
@@ -14,29 +15,26 @@ namespace {
 
 using N = Name;
 
-// Both in the order of SlopeCorner.
-constexpr std::string_view short_corners[] = {"ne", "nw", "se", "sw"};
-constexpr std::string_view long_corners[] = {"northeast", "northwest", "southeast", "southwest"};
-
-std::optional<SlopeCorner> corner_among(std::span<const std::string_view> names, std::string_view word) {
-    const auto found = std::ranges::find(names, lower_case(word));
-    if (found == names.end()) return {};
-    return SlopeCorner(found - names.begin());
-}
-
-bool faces_empty_side(OneWayFace face, SlopeCorner solid) {
-    const bool south = solid == SlopeCorner::SE || solid == SlopeCorner::SW;
-    const bool east = solid == SlopeCorner::NE || solid == SlopeCorner::SE;
-    return face == (south ? OneWayFace::TOP : OneWayFace::BOTTOM) ||
-           face == (east ? OneWayFace::LEFT : OneWayFace::RIGHT);
+std::optional<SlopeCorner> corner_named(std::string_view word) {
+    // Twice in the order of SlopeCorner.
+    constexpr std::string_view names[] = {"ne", "nw", "se", "sw", "northeast", "northwest", "southeast", "southwest"};
+    const auto* found = std::ranges::find(names, lower_case(word));
+    if (found == std::end(names)) return {};
+    return SlopeCorner((found - names) % 4);
 }
 
 bool options_fit(Call& call, const Boundary& made) {
-    if (made.face_entry && !(made.slope && made.one_way)) return call.refuse(Report::boundary_face_entry);
-    if (!made.one_way) return !(made.enclosure && made.slope) || call.refuse(Report::boundary_enclosure_slope);
-    if (!made.solid) return call.refuse(Report::boundary_oneway_needs_solid, {face_name(*made.one_way)});
-    if (made.enclosure) return call.refuse(Report::boundary_oneway_enclosure);
-    return !made.slope || faces_empty_side(*made.one_way, *made.slope) || call.refuse(Report::boundary_oneway_slope);
+    const auto fault = boundary_fault(made);
+    if (!fault) return true;
+    switch (*fault) {
+        case BoundaryFault::FACE_ENTRY_ALONE: return call.refuse(Report::boundary_face_entry);
+        case BoundaryFault::ONE_WAY_WITHOUT_SOLID:
+            return call.refuse(Report::boundary_oneway_needs_solid, {face_name(*made.one_way)});
+        case BoundaryFault::ONE_WAY_ENCLOSURE: return call.refuse(Report::boundary_oneway_enclosure);
+        case BoundaryFault::ONE_WAY_AGAINST_SLOPE: return call.refuse(Report::boundary_oneway_slope);
+        case BoundaryFault::ENCLOSURE_WITH_SLOPE: return call.refuse(Report::boundary_enclosure_slope);
+    }
+    return false;
 }
 
 void boundary_add(Call& call) {
@@ -44,8 +42,7 @@ void boundary_add(Call& call) {
                   .solid = call.flag(N::solid),
                   .enclosure = call.flag(N::enclosure),
                   .face_entry = call.flag(N::face_entry)};
-    const std::string slope = call.text(N::slope);
-    made.slope = corner_among(slope.size() > 2 ? long_corners : short_corners, slope);
+    made.slope = corner_named(call.text(N::slope));
     if (const auto face = read_one_way(call); face != OneWayFace::NONE) made.one_way = face;
     if (!options_fit(call, made)) return;
 
@@ -70,19 +67,11 @@ void boundary_add_from(Call& call) {
     if (const auto fault = record::read_json(*text, file))
         return void(call.refuse(Report::boundaries_invalid, {name, *fault}));
 
-    const std::string room = call.context.with_room().value_or("");
-    std::vector<Boundary> all;
-    for (const BoundaryEntry& entry : file.boundaries) {
-        const auto [x1, y1, x2, y2] = entry.rect;
-        Boundary made{entry.tag, room, entry.layer, x1, y1, x2, y2, entry.solid, entry.enclosure};
-        if (entry.slope && !entry.slope->empty()) {
-            made.slope = corner_among(short_corners, *entry.slope);
-            if (!made.slope) return void(call.refuse(Report::boundaries_slope, {entry.tag, *entry.slope}));
-            if (made.enclosure) return void(call.refuse(Report::boundaries_enclosure_slope, {entry.tag}));
-        }
-        all.push_back(std::move(made));
-    }
-    call.program.world->add_boundaries(call.program.slot, std::move(all));
+    auto all = boundaries_from_file(file, call.context.with_room().value_or(""));
+    if (const auto* fault = std::get_if<BoundaryEntryFault>(&all))
+        return void(fault->slope ? call.refuse(Report::boundaries_slope, {fault->tag, *fault->slope})
+                                 : call.refuse(Report::boundaries_enclosure_slope, {fault->tag}));
+    call.program.world->add_boundaries(call.program.slot, std::get<std::vector<Boundary>>(std::move(all)));
 }
 
 void boundary_delete(Call& call) { call.program.world->delete_boundaries(call.program.slot, call.text(N::tag)); }

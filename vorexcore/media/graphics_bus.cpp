@@ -6,16 +6,8 @@
 #include "vorexrecord/json.h"
 
 namespace vorex {
-namespace {
 
 using C = GfxCommand;
-
-template <class... Cases>
-bool is_any(const GfxCommand& command) {
-    return (command.value.get_if<Cases>() || ...);
-}
-
-}  // namespace
 
 GraphicsBus::GraphicsBus(Program& program, std::shared_ptr<GraphicsBackend> backend)
     : program(program), backend(std::move(backend)) {}
@@ -29,7 +21,7 @@ Result<> GraphicsBus::post(GfxCommand command) {
     TRY(open_pending_frame());
     if (!program.has_slot) forget_places(command);
     note_layers(command);
-    if (!is_any<C::BeginFrame, C::EndFrame>(command)) ++program.commands_posted;
+    if (!command.value.is_any<C::BeginFrame, C::EndFrame>()) ++program.commands_posted;
     return backend->send(std::move(command));
 }
 
@@ -65,8 +57,9 @@ std::optional<GraphicsBus::Place> GraphicsBus::place_of(const GfxCommand& comman
     if (auto* set = value.get_if<C::GamepadSetButtonImage>()) return named(set->button);
     if (auto* set = value.get_if<C::GamepadSetButtonEnabled>()) return named(set->button);
     if (auto* set = value.get_if<C::GamepadSetButtonPosition>()) return named(set->button);
-    if (is_any<C::SetWindowTitle, C::SetColorMode, C::SetCursor, C::VirtualGamepadVisible, C::GamepadResetMappings,
-               C::PhysicalGamepadEnabled, C::GamepadDpadMode, C::GamepadSetAlpha>(command))
+    if (command.value
+            .is_any<C::SetWindowTitle, C::SetColorMode, C::SetCursor, C::VirtualGamepadVisible, C::GamepadResetMappings,
+                    C::PhysicalGamepadEnabled, C::GamepadDpadMode, C::GamepadSetAlpha>())
         return named({});
     return {};
 }
@@ -86,8 +79,8 @@ void GraphicsBus::forget_places(const GfxCommand& command) {
     std::lock_guard hold(lock);
     const auto forget = [this](Place::Kind kind, std::uint32_t number) { shown.erase({kind, number, {}}); };
 
-    if (is_any<C::CreateWindow, C::CreateTextWindow, C::ResetLayers, C::SceneRestore, C::SetPalette, C::SetColorMode,
-               C::GamepadResetMappings, C::Shutdown>(command))
+    if (command.value.is_any<C::CreateWindow, C::CreateTextWindow, C::ResetLayers, C::SceneRestore, C::SetPalette,
+                             C::SetColorMode, C::GamepadResetMappings, C::Shutdown>())
         shown.clear();
     else if (auto* free = value.get_if<C::FreeTexture>())
         std::erase_if(shown, [free](const auto& entry) {
@@ -134,11 +127,11 @@ void GraphicsBus::note_layers(const GfxCommand& command) {
         drop(freed->id);
     else if (auto* destroyed = value.get_if<C::DestroyLayer>())
         drop(destroyed->id);
-    else if (is_any<C::ResetLayers>(command))
+    else if (command.value.is_any<C::ResetLayers>())
         layers.clear(), scrolls.clear(), maps.reset_layers();
-    else if (is_any<C::SceneSnapshot, C::SceneSnapshotFast>(command))
+    else if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>())
         scenes.emplace_back(layers, scrolls), maps.begin_scene();
-    else if (is_any<C::SceneRestore>(command) && !scenes.empty())
+    else if (command.value.is_any<C::SceneRestore>() && !scenes.empty())
         std::tie(layers, scrolls) = std::move(scenes.back()), scenes.pop_back(), maps.end_scene();
 }
 

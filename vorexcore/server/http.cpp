@@ -113,8 +113,6 @@ Response text_response(int status, std::string text) {
 
 Response json_response(std::string json) { return {.type = "application/json", .body = std::move(json)}; }
 
-Response page_response(std::string html) { return {.type = "text/html; charset=utf-8", .body = std::move(html)}; }
-
 HttpError::HttpError(int status, std::string text, Headers headers) : response{.status = status} {
     if (!text.empty()) response = text_response(status, std::move(text));
     response.headers = std::move(headers);

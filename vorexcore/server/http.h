@@ -81,7 +81,6 @@ template <class T>
 Response json_response(const T& value) {
     return json_response(record::to_json(value));
 }
-Response page_response(std::string html);
 
 struct HttpError {
     Response response;
