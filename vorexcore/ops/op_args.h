@@ -1,0 +1,46 @@
+// The binder: the values of one call, matched to the parameters of an operation or a behaviour command.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/ops/signature.h"
+#include "vorexcore/syntax/tree.h"
+#include "vorexerror/result.h"
+
+namespace vorex::ops {
+
+/// A caller adds the positional values first, then the named ones. Adding never fails: what is wrong with a call is
+/// told by check(), which call_op() asks. An unset value counts as not given; by position it still takes up its place.
+class OpArgs {
+public:
+    explicit OpArgs(const Signature& signature) : signature(signature) {}
+
+    /// The next value by position.
+    void add(GameValue value);
+    /// A value by name, for a caller that has found the place of that name in `signature.parameters` before.
+    void set(std::size_t parameter, GameValue value);
+    /// The same, searching for the name, which may be one that there isn't.
+    void set_named(std::string_view name, GameValue value);
+
+    /// Refuses too many, unknown, doubled and missing arguments, then those of a wrong kind or form.
+    Result<> check() const;
+
+    bool given(std::size_t parameter) const { return filled >> parameter & 1; }
+    /// Null if it isn't given.
+    const GameValue* value(std::size_t parameter) const;
+
+    const Signature& signature;
+    /// What was given, as a statement reads it. The `place` of each is that of its parameter.
+    std::vector<Operand> operands;
+
+private:
+    void put(std::size_t parameter, GameValue&& value);
+
+    std::uint64_t filled = 0;  // a bit for each parameter
+    std::size_t by_position = 0;
+    std::string misnamed;  // what is wrong with the first name that can't be used
+};
+
+}  // namespace vorex::ops
