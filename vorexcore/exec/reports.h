@@ -203,7 +203,7 @@ enum class Report : std::uint16_t {
     generator_parameters,      // generator, parameters
     generator_result_kind,     // generator, kind
     generator_result_empty,    // generator
-    song_not_serialized,       // song, error
+    generator_steps,           // song, steps, most
     music_value_minimum,       // minimum, value
     music_setting_minimum,     // setting, minimum, value
     track_instrument_range,    // value
@@ -490,16 +490,15 @@ enum class Report : std::uint16_t {
 
     // ---- audio ----
     audio_missing,
-    play_at_kind,               // kind
-    clip_not_loaded,            // handle
-    mp3_section,                // start, end
-    instrument_mode_unknown,    // mode
-    instrument_wav_number,      // number
-    bank_file_unreadable,       // file, error
-    instrument_not_serialized,  // number, error
-    audio_file_unreadable,      // file, error
-    audio_format_unsupported,   // ending
-    lipsync_format,             // error
+    play_at_kind,              // kind
+    clip_not_loaded,           // handle
+    mp3_section,               // start, end
+    instrument_mode_unknown,   // mode
+    instrument_wav_number,     // number
+    bank_file_unreadable,      // file, error
+    audio_file_unreadable,     // file, error
+    audio_format_unsupported,  // ending
+    lipsync_format,            // error
     lipsync_no_track,
     lipsync_no_rate,
     lipsync_no_decoder,  // error

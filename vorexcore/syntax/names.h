@@ -127,6 +127,7 @@ namespace vorex {
     X(limit_axis, "limit_axis")                         \
     X(limit_x, "limit_x")                               \
     X(limit_y, "limit_y")                               \
+    X(lines, "lines")                                   \
     X(local, "local")                                   \
     X(location, "location")                             \
     X(loop, "loop")                                     \
