@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-namespace vorex::basic2 {
+namespace vorex::basic2::rule {
 
 /// In the order of basic2.peg, so that each enumerator is its rule's number; a test compares them. `float` is a word of
 /// C++, hence its underline.
@@ -22,4 +22,4 @@ enum Rule : std::int16_t {
     // clang-format on
 };
 
-}  // namespace vorex::basic2
+}  // namespace vorex::basic2::rule

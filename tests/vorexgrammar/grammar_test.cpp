@@ -120,7 +120,7 @@ TEST(Grammars, EndDeepNestingWithAnErrorEvenOnASmallStack) {
         };
         EXPECT_EQ(message(classic_grammar(), classic::program, brackets(200)), "");
         EXPECT_EQ(message(classic_grammar(), classic::program, brackets(100'000)), "call limit reached");
-        EXPECT_EQ(message(basic2_grammar(), basic2::program, brackets(100'000)), "call limit reached");
+        EXPECT_EQ(message(basic2_grammar(), basic2::rule::program, brackets(100'000)), "call limit reached");
         std::string blocks;
         for (int i = 0; i < 100'000; ++i) blocks += "DO\n";
         EXPECT_EQ(message(classic_grammar(), classic::program, blocks), "call limit reached");
@@ -147,8 +147,8 @@ TEST(Grammars, AnswerSoonWhenNothingThatWasOpenedIsClosed) {
     EXPECT_FALSE(classic_grammar().parse(classic::expression, repeat(200, "(a, ")));
     EXPECT_FALSE(
         classic_grammar().parse(classic::program, "SHADER \"s\"\nWHEN DRAWING\nSET COLOR = " + repeat(200, "(")));
-    EXPECT_FALSE(basic2_grammar().parse(basic2::program, repeat(100, "f = FUNCTION()\n")));
-    EXPECT_FALSE(basic2_grammar().parse(basic2::program, "f = FUNCTION()\n" + repeat(100, "FUNCTION g()\n")));
+    EXPECT_FALSE(basic2_grammar().parse(basic2::rule::program, repeat(100, "f = FUNCTION()\n")));
+    EXPECT_FALSE(basic2_grammar().parse(basic2::rule::program, "f = FUNCTION()\n" + repeat(100, "FUNCTION g()\n")));
 }
 
 // The byte that marks the end of a text inside must not cut off a text that has it.
