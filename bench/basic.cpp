@@ -15,6 +15,7 @@
 #include <map>
 #include <thread>
 
+#include "tests/support/folders.h"
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/system.h"
@@ -118,7 +119,7 @@ void load_large_program() {
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]).ends_with(".bas")) return run_file(arguments[1]);
     const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
-    const std::string folder = SOURCE_FOLDER "/bench/basic/";
+    const std::string folder = source_folder() + "/bench/basic/";
     std::printf("%-10s%10s%10s%10s   (processor time without that of starting; CPython is 1)\n", "", "vorex", "cpython",
                 "yabasic");
     double starting[3] = {};

@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "tests/support/folders.h"
 #include "vorexgrammar/classic_rules.h"
 #include "vorexgrammar/grammar.h"
 #include "vorexrecord/json.h"
@@ -81,7 +82,7 @@ struct Cases {
 TABLE(Cases, FIELD(classic));
 
 std::string program(std::ptrdiff_t lines) {
-    std::ifstream file(SOURCE_FOLDER "/tests/vorexgrammar/cases.json");
+    std::ifstream file(source_folder() + "/tests/vorexgrammar/cases.json");
     Cases cases;
     if (auto error = record::read_json(std::string(std::istreambuf_iterator<char>(file), {}), cases)) {
         throw std::runtime_error(*error);
@@ -122,7 +123,7 @@ void one_short_expression(benchmark::State& state) { parse(state, "score + 1", c
 BENCHMARK(one_short_expression);
 
 void compile_a_grammar(benchmark::State& state) {
-    std::ifstream file(SOURCE_FOLDER "/vorexgrammar/classic.peg");
+    std::ifstream file(source_folder() + "/vorexgrammar/classic.peg");
     std::string text(std::istreambuf_iterator<char>(file), {});
     for (auto _ : state) benchmark::DoNotOptimize(Grammar(text));
 }

@@ -30,9 +30,10 @@
 #include <thread>
 #include <vector>
 
+#include "tests/support/folders.h"
 #include "vorexcore/net/wire/frame.h"
-#include "vorexcore/server/listener.h"
-#include "vorexcore/server/routes.h"
+#include "vorexcore/server/http/listener.h"
+#include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/state.h"
 #include "vorexrecord/binary.h"
 
@@ -132,7 +133,7 @@ std::pair<std::string, pid_t> start_server() {
         prctl(PR_SET_PDEATHSIG, SIGTERM);
         if (freopen("/dev/null", "w", stdout))
             execl(program.c_str(), program.c_str(), "-s", "-a", address.c_str(), "--db-path",
-                  ":memory:", SOURCE_FOLDER "/bench/load", nullptr);
+                  ":memory:", source_folder() + "/bench/load", nullptr);
         std::perror(program.c_str());
         _exit(1);
     }

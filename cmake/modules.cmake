@@ -15,13 +15,26 @@ add_library(project_options INTERFACE)
 target_include_directories(project_options INTERFACE ${CMAKE_SOURCE_DIR})
 # -Wrestrict: g++ 12 gives false alarms for std::string when it optimises.
 target_compile_options(project_options INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict)
+target_compile_definitions(project_options INTERFACE $<$<CONFIG:Debug>:_GLIBCXX_ASSERTIONS>)
 target_link_libraries(project_options INTERFACE Threads::Threads)
 
-# A library of all .cpp files beside the CMakeLists.txt that calls this:
+# The .cpp files of the current folder and of those below it, but for folders that have a CMakeLists.txt of their own.
+function(vorex_sources result)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  file(GLOB others ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
+  foreach(other ${others})
+    get_filename_component(other ${other} DIRECTORY)
+    file(GLOB_RECURSE theirs ${other}/*.cpp)
+    list(REMOVE_ITEM sources ${theirs})
+  endforeach()
+  set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
+# A library of those files:
 #   vorex_module(vorexrecord USES vorexerror fmt)
 function(vorex_module name)
   cmake_parse_arguments(module "" "" "USES" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  vorex_sources(sources)
   add_library(${name} STATIC ${sources})
   target_link_libraries(${name} PUBLIC project_options ${module_USES})
 endfunction()

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "tests/exec/game.h"
+#include "tests/support/folders.h"
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/input_state.h"
@@ -101,7 +102,7 @@ struct Call : Game {
 };
 
 TEST(Builtins, DoWhatTheirExamplesSay) {
-    std::ifstream file(TEST_FOLDER "/examples.json");
+    std::ifstream file(source_folder() + "/tests/builtins/examples.json");
     std::stringstream content;
     content << file.rdbuf();
     Json functions;

@@ -1,5 +1,5 @@
 #include "running.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {

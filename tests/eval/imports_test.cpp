@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 #include "vorexcore/eval/load.h"
 #include "vorexerror/report.h"
 

@@ -7,7 +7,7 @@
 #include <fstream>
 #include <functional>
 
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/databases.h"

@@ -2,14 +2,15 @@
 #include <regex>
 
 #include "running_server.h"
-#include "tests/scratch.h"
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {
 
 Files example(const std::string& name) {
     Files files;
-    for (const auto& file : std::filesystem::directory_iterator(SOURCE_FOLDER "/examples/" + name))
+    for (const auto& file : std::filesystem::directory_iterator(source_folder() + "/examples/" + name))
         files[file.path().filename()] = file_content(file);
     return files;
 }

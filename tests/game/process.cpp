@@ -1,5 +1,6 @@
 #include "process.h"
-#include "tests/scratch.h"
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -21,7 +22,7 @@ TemporaryPath make_folder_with(const Files& files) {
 }
 
 Process::Process(const std::string& program, std::vector<std::string> arguments, std::string_view input) {
-    std::string path = PROGRAM_FOLDER "/" + program;
+    std::string path = program_folder() + "/" + program;
     std::vector<char*> words{path.data()};
     for (std::string& argument : arguments) words.push_back(argument.data());
     words.push_back(nullptr);

@@ -13,7 +13,7 @@
 #include <thread>
 #include <vector>
 
-#include "vorexcore/server/temporary_path.h"
+#include "vorexcore/server/start/temporary_path.h"
 
 namespace vorex {
 

@@ -5,8 +5,8 @@
 #include <regex>
 
 #include "running_server.h"
-#include "vorexcore/server/game_source.h"
-#include "vorexcore/server/tokens.h"
+#include "vorexcore/server/players/tokens.h"
+#include "vorexcore/server/start/game_source.h"
 
 namespace vorex {
 namespace {

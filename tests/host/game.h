@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/context.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/slots/net_manager.h"
 

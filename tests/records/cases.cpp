@@ -1,4 +1,5 @@
 #include "cases.h"
+#include "tests/support/folders.h"
 
 #include <gtest/gtest.h>
 
@@ -62,7 +63,7 @@ static std::vector<std::string> texts_in(const Json& list) {
 }
 
 std::vector<ReferenceCase> load_cases(const std::string& family) {
-    std::ifstream file(TEST_FOLDER "/cases/" + family + ".json");
+    std::ifstream file(source_folder() + "/tests/records/cases/" + family + ".json");
     std::stringstream text;
     text << file.rdbuf();
     std::vector<Object> all;

@@ -3,9 +3,9 @@
 #include <fstream>
 
 #include "test_server.h"
-#include "tests/scratch.h"
-#include "vorexcore/server/guards.h"
-#include "vorexcore/server/http.h"
+#include "tests/support/scratch.h"
+#include "vorexcore/server/http/guards.h"
+#include "vorexcore/server/http/http.h"
 
 namespace vorex {
 namespace {
@@ -26,14 +26,14 @@ Response show_values(ServerState&, const Request& request) {
 Response fail(ServerState&, const Request&) { throw std::runtime_error("a fault of our own"); }
 
 constexpr Route routes[] = {
-    {"GET", "/values", Guard::none, show_values},
-    {"GET", "/users/:id", Guard::none, show_values},
-    {"DELETE", "/users/:id", Guard::none, show_values},
-    {"GET", "/carts/:filename", Guard::none, show_values},
-    {"PUT", "/dev/files/*path", Guard::dev, show_values, {}, nullptr, upload_limit},
-    {"POST", "/body", Guard::none, show_body},
-    {"POST", "/json", Guard::admin, show_json, "Not authenticated", read_json_body},
-    {"GET", "/fail", Guard::none, fail},
+    {"GET", "/values", Access::none, show_values},
+    {"GET", "/users/:id", Access::none, show_values},
+    {"DELETE", "/users/:id", Access::none, show_values},
+    {"GET", "/carts/:filename", Access::none, show_values},
+    {"PUT", "/dev/files/*path", Access::dev, show_values, {}, nullptr, upload_limit},
+    {"POST", "/body", Access::none, show_body},
+    {"POST", "/json", Access::admin, show_json, "Not authenticated", read_json_body},
+    {"GET", "/fail", Access::none, fail},
 };
 
 /// What a server answers before it closes.

@@ -1,4 +1,4 @@
-#include "vorexcore/server/options.h"
+#include "vorexcore/server/start/options.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "vorexcore/server/accounts.h"
+#include "vorexcore/server/players/accounts.h"
 #include "vorexcrypto/encoding.h"
 
 using namespace vorex;

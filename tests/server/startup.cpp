@@ -1,4 +1,4 @@
-#include "vorexcore/server/startup.h"
+#include "vorexcore/server/start/startup.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -8,10 +8,10 @@
 #include <fstream>
 
 #include "test_server.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 #include "vorexcart/writer.h"
-#include "vorexcore/server/guards.h"
-#include "vorexcore/server/stop_signal.h"
+#include "vorexcore/server/http/guards.h"
+#include "vorexcore/server/start/stop_signal.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
@@ -127,8 +127,8 @@ std::string served;
 TEST_F(Startup, DownloadsAnArchive) {
     served = packed();
     const Route routes[] = {
-        {"GET", "/games/:name", Guard::none, [](auto&, auto&) { return Response{.body = served}; }},
-        {"GET", "/moved", Guard::none, [](auto&, auto&) { return Response{.status = 404, .body = served}; }}};
+        {"GET", "/games/:name", Access::none, [](auto&, auto&) { return Response{.body = served}; }},
+        {"GET", "/moved", Access::none, [](auto&, auto&) { return Response{.status = 404, .body = served}; }}};
     const TestServer server(routes);
     const auto run = [&](std::string url) {
         ServerConfig config{};

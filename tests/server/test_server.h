@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "client.h"
-#include "vorexcore/server/listener.h"
-#include "vorexcore/server/routes.h"
+#include "vorexcore/server/http/listener.h"
+#include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/state.h"
 
 namespace vorex {

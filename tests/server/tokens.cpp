@@ -1,4 +1,4 @@
-#include "vorexcore/server/tokens.h"
+#include "vorexcore/server/players/tokens.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 #include "vorexcore/server/traffic.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 #include <gtest/gtest.h>
 

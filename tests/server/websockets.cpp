@@ -7,8 +7,9 @@
 #include <future>
 
 #include "test_server.h"
-#include "vorexcore/server/conversation.h"
-#include "vorexcore/server/temporary_path.h"
+#include "tests/support/folders.h"
+#include "vorexcore/server/http/conversation.h"
+#include "vorexcore/server/start/temporary_path.h"
 
 namespace vorex {
 namespace {
@@ -59,21 +60,20 @@ Response verdict(ServerState&, const Request& request) {
     return {};
 }
 
-constexpr Route routes[] = {{"GET", "/echo", Guard::none, echo},
-                            {"GET", "/refused", Guard::none, refused},
-                            {"POST", "/verdict", Guard::none, verdict}};
+constexpr Route routes[] = {{"GET", "/echo", Access::none, echo},
+                            {"GET", "/refused", Access::none, refused},
+                            {"POST", "/verdict", Access::none, verdict}};
 
 TEST(WebSockets, speakWithAnIndependentClient) {
     const TestServer server(routes);
-    // Debian's packages of modules are found here by its own node only.
-    const auto command =
-        "NODE_PATH=/usr/share/nodejs node " TEST_FOLDER "/clients/ws.js " + std::to_string(server.listener->port());
+    const auto command = "NODE_PATH=" + npm_folder() + " node " + source_folder() + "/tests/server/clients/ws.js " +
+                         std::to_string(server.listener->port());
     EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
 TEST(WebSockets, speakWithABrowser) {
     TestServer server(routes);
-    server.state.player_dir = TEST_FOLDER "/clients";
+    server.state.player_dir = source_folder() + "/tests/server/clients";
     browsers_verdict = {};
     auto heard = browsers_verdict.get_future();
 

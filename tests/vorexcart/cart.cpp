@@ -4,7 +4,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "tests/scratch.h"
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
 #include "vorexcart/reader.h"
 #include "vorexcart/writer.h"
 #include "vorexcrypto/crypto.h"
@@ -72,7 +73,8 @@ TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
 TEST_F(Cart, OpensWhatOthersWrote) {
     std::string others_secret(32, '\0');
     for (int i = 0; i < 32; ++i) others_secret[i] = char(i);
-    const auto cart = open_cart_file(TEST_FOLDER "/sample.vorexcart", {others_secret, public_key_of(seed)});
+    const auto cart =
+        open_cart_file(source_folder() + "/tests/vorexcart/sample.vorexcart", {others_secret, public_key_of(seed)});
     ASSERT_TRUE(cart) << cart.error();
     EXPECT_EQ(cart->manifest.name, "Größe");
     const auto left_out = extract_cart_files(*cart, unpacked);

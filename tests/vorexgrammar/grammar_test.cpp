@@ -1,4 +1,5 @@
 #include "vorexgrammar/grammar.h"
+#include "tests/support/folders.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -60,7 +61,7 @@ TABLE(Cases, FIELD(classic), FIELD(basic2));
 
 TEST(Grammars, GiveTheseTreesAndErrors) {
     Cases cases;
-    ASSERT_EQ(record::read_json(read_file(TEST_FOLDER "/cases.json"), cases), std::nullopt);
+    ASSERT_EQ(record::read_json(read_file(source_folder() + "/tests/vorexgrammar/cases.json"), cases), std::nullopt);
     auto check = [](const Grammar& grammar, const std::vector<Case>& all) {
         ASSERT_FALSE(all.empty());
         for (const Case& one : all) {
@@ -79,7 +80,7 @@ TEST(Grammars, GiveTheseTreesAndErrors) {
 
 TEST(Grammars, HaveTheRulesThatTheHeadersName) {
     auto compare = [](const Grammar& grammar, const std::string& header) {
-        std::string text = read_file(SOURCE_FOLDER "/vorexgrammar/" + header);
+        std::string text = read_file(source_folder() + "/vorexgrammar/" + header);
         text = std::regex_replace(text, std::regex("//.*"), "");
         text = text.substr(text.find("int16_t {") + 9);
         text.resize(text.find('}'));
@@ -225,8 +226,8 @@ TEST(LineCounter, CountsCharactersAndMayGoBack) {
 
 TEST(GrammarTree, PrintsTheTreeOrTheErrorWithItsStatus) {
     auto run = [](const std::string& text) {
-        std::string command =
-            "printf '" + text + "' | " PROGRAM_FOLDER "/grammar-tree " SOURCE_FOLDER "/vorexgrammar/basic2.peg program";
+        std::string command = "printf '" + text + "' | " + program_folder() + "/grammar-tree " + source_folder() +
+                              "/vorexgrammar/basic2.peg program";
         std::FILE* program = popen(command.c_str(), "r");
         std::string output(10'000, '\0');
         output.resize(std::fread(output.data(), 1, output.size(), program));

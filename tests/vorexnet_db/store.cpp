@@ -1,5 +1,5 @@
 #include "vorexcore/vorexnet_db/store.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <span>
 
-#include "vorexcore/server/run.h"
+#include "vorexcore/server/start/run.h"
 
 int main(int count, char** arguments) {
     setvbuf(stdout, nullptr, _IOLBF, 0);  // a launcher reads each line as it comes

@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "vorexcore/builtins/jmespath.h"
+#include "vorexcore/jmespath/jmespath.h"
 #include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
 #include "vorexrecord/json.h"

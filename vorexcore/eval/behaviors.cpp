@@ -1,5 +1,5 @@
 // BEHAVIOR blocks.
-#include "vorexcore/host/behaviors.h"
+#include "vorexcore/host/sprites/behaviors.h"
 
 #include <fmt/format.h>
 

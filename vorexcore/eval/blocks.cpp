@@ -142,7 +142,7 @@ void with(const Stmt& s, ExecContext& c) {
     const std::uint8_t layer = c.current_layer;
     if (!is_room) c.current_layer = static_cast<std::uint8_t>(std::clamp<std::int64_t>(to_i64(target), 0, 255));
     c.with_stack.push_back({std::move(target), is_room});
-    run(s.blocks[0], c);
+    run_block(s.blocks[0], c);
     c.with_stack.pop_back();
     if (!is_room) c.current_layer = layer;
 }

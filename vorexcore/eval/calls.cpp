@@ -88,7 +88,7 @@ public:
         frame.caller = std::exchange(c.frame, &frame);
         frame.called_from = c.position;
         c.slots = frame.slots;
-        vorex::run(function.body, c);
+        run_block(function.body, c);
         end_body(c);
         c.flow &= ExecContext::RECORDING;                       // an EXIT without a loop around it ends here, too
         if (c.returned.is_set()) return std::move(c.returned);  // which leaves it unset
@@ -192,7 +192,7 @@ bool holds_container(const Expr& e, const ExecContext& c) {
 
 }  // namespace
 
-void run(const Block& block, ExecContext& c) {
+void run_block(const Block& block, ExecContext& c) {
     const Stmt* at = block.statements.data();
     const Stmt* const end = at + block.statements.size();
     while (at != end) {
@@ -211,7 +211,7 @@ void run(const Block& block, ExecContext& c) {
 }
 
 void run_body(const Block& body, ExecContext& c) {
-    run(body, c);
+    run_block(body, c);
     end_body(c);
 }
 

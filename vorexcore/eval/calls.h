@@ -11,7 +11,7 @@
 namespace vorex {
 
 /// Runs the block of a statement. A GOTO to a label that isn't in it leaves it and is still under way.
-void run(const Block& block, ExecContext& context);
+void run_block(const Block& block, ExecContext& context);
 /// Runs a block that no GOTO can leave, such as the body of a SUB.
 void run_body(const Block& body, ExecContext& context);
 

@@ -1,5 +1,5 @@
 // PRINT, GPRINT and INPUT.
-#include "vorexcore/host/console.h"
+#include "vorexcore/host/pictures/console.h"
 
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"

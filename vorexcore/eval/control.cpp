@@ -24,12 +24,12 @@ void build_nothing(Pair, Stmt& made, Builder&) { made.run = nothing; }
 void choose_block(const Stmt& s, Context& c) {
     std::size_t i = 0;
     while (i < s.args.size() && !truthy(s.args[i].eval(c))) ++i;
-    if (i < s.blocks.size()) run(s.blocks[i], c);
+    if (i < s.blocks.size()) run_block(s.blocks[i], c);
 }
 
 void choose_by_one(const Stmt& s, Context& c) {
-    if (truthy(s.args[0].eval(c))) return run(s.blocks[0], c);
-    if (s.blocks.size() > 1) run(s.blocks[1], c);
+    if (truthy(s.args[0].eval(c))) return run_block(s.blocks[0], c);
+    if (s.blocks.size() > 1) run_block(s.blocks[1], c);
 }
 
 void build_if(Pair pair, Stmt& made, Builder& b) {
@@ -61,7 +61,7 @@ void select_case(const Stmt& s, Context& c) {
     std::size_t i = 0;
     const auto fits = [&](const CaseItem& item) { return item.matches(subject, c); };
     while (i < clauses.size() && !std::ranges::any_of(clauses[i], fits)) ++i;
-    if (i < s.blocks.size()) run(s.blocks[i], c);
+    if (i < s.blocks.size()) run_block(s.blocks[i], c);
 }
 
 void build_select_case(Pair pair, Stmt& made, Builder& b) {
@@ -94,7 +94,7 @@ Block waiting_block(Pair block, const Stmt& loop, Builder& b) {
 
 void while_loop(const Stmt& s, Context& c) {
     while (holds(s.args[0], s.at, c)) {
-        run(s.blocks[0], c);
+        run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
     c.flow &= ~std::uint32_t(Context::EXIT_WHILE);
@@ -117,7 +117,7 @@ void do_loop(const Stmt& s, Context& c) {
     const SourcePosition& end = static_cast<const LoopEnd&>(*s.detail).at;
     for (;;) {
         if (s.variant & TOP && holds(s.args.front(), s.at, c) == bool(s.variant & TOP_UNTIL)) break;
-        run(s.blocks[0], c);
+        run_block(s.blocks[0], c);
         if (!c.quiet() && c.should_stop()) break;
         if (s.variant & BOTTOM && holds(s.args.back(), end, c) == bool(s.variant & BOTTOM_UNTIL)) break;
         if (!goes_on(c)) break;
@@ -150,7 +150,7 @@ void for_loop(const Stmt& s, Context& c) {
     GameValue& counter = c.slots[s.slot];  // the block may change it
     const auto now = [&] { return counter.is_float() ? counter.as_float() : to_f64(c.read(s.slot, *s.symbol)); };
     for (double at = start; !(step >= 0 ? at > end : at < end); counter = at = now() + step) {
-        run(s.blocks[0], c);
+        run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
     c.flow &= ~std::uint32_t(Context::EXIT_FOR);
@@ -175,7 +175,7 @@ void for_each(const Stmt& s, Context& c) {
         if (!c.quiet() && c.should_stop()) return false;
         if (s.args.size() > 2) bind(s.args[2], make_key(), c);
         bind(s.args[1], item, c);
-        run(s.blocks[0], c);
+        run_block(s.blocks[0], c);
         return goes_on(c);
     };
     if (const auto* array = collection.get_if<Array>()) {
@@ -261,7 +261,7 @@ void cooldown(const Stmt& s, Context& c) {
         return value.is_number() ? value.number() : otherwise;
     };
     const double ticks = std::max(0.0, number(0, 0)), rate = number(1, 60);
-    if (c.pace_due(s.at, rate > 0 ? ticks / rate : 0)) run(s.blocks[0], c);
+    if (c.pace_due(s.at, rate > 0 ? ticks / rate : 0)) run_block(s.blocks[0], c);
 }
 
 void build_cooldown(Pair pair, Stmt& made, Builder& b) {

@@ -1,7 +1,7 @@
 // BEGIN SCENE and BEGIN MEMORYBUFFER. Each is closed however its body ends: by EXIT, RETURN, GOTO or a stop.
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/statement_rules.h"
-#include "vorexcore/host/memory_buffer.h"
+#include "vorexcore/host/pictures/memory_buffer.h"
 #include "vorexcore/host/scenes.h"
 
 namespace vorex {
@@ -12,7 +12,7 @@ namespace {
 template <bool fast>
 void scene(const Stmt& s, ExecContext& c) {
     begin_scene(c, display(s.args[0].eval(c)), fast);
-    run(s.blocks[0], c);
+    run_block(s.blocks[0], c);
     end_scene(c);
 }
 
@@ -30,7 +30,7 @@ void memory_buffer(const Stmt& s, ExecContext& c) {
     if (s.args.size() > 2) given.width = s.args[1].eval(c), given.height = s.args[2].eval(c);
     if (has_source) given.from = s.args.back().eval(c);
     if (!begin_memory_buffer(c, given)) return;
-    run(s.blocks[0], c);
+    run_block(s.blocks[0], c);
     c.position = &s.at;  // what fails now isn't the fault of the body's last statement
     end_memory_buffer(c);
 }

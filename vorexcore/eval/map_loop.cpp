@@ -29,7 +29,7 @@ void for_mapdata(const Stmt& s, ExecContext& c) {
         bind(variables[1], cell.row, c);
         bind(variables[2], GameValue(cell.text), c);
         if (with_tiles) bind(variables[3], cell.tile, c);
-        run(s.blocks[0], c);
+        run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
     c.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);

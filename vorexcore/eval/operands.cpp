@@ -156,7 +156,7 @@ private:
 
 void run_host_statement(const Stmt& s, ExecContext& context) {
     const auto& host = static_cast<const HostStatement&>(*s.detail);
-    run(*host.statement, host.operands, context);
+    run_statement(*host.statement, host.operands, context);
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ void define_procedure(const Stmt& s, ExecContext& c) {
     function->name->function.store(function, std::memory_order_release);
 }
 
-void run_namespace(const Stmt& s, ExecContext& c) { run(s.blocks[0], c); }
+void run_namespace(const Stmt& s, ExecContext& c) { run_block(s.blocks[0], c); }
 
 void build_procedure(Pair pair, Stmt& made, Builder& b) {
     const bool is_function = pair.rule() == classic::function_def;

@@ -14,7 +14,7 @@ void visit(const Stmt& s, std::size_t variables, const Items& items, Values valu
         if (c.should_stop()) break;
         const auto all = values(item);
         for (std::size_t i = 0; i < variables; ++i) store(s.args[i], all[i], c);
-        run(s.blocks[0], c);
+        run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
     c.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "vorexcore/host/families.h"
-#include "vorexcore/host/graphics.h"
+#include "vorexcore/host/pictures/graphics.h"
 #include "vorexcore/value/letters.h"
 
 namespace vorex {

@@ -4,7 +4,7 @@
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
-#include "vorexcore/host/layers.h"
+#include "vorexcore/host/pictures/layers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"

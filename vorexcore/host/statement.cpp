@@ -245,7 +245,7 @@ bool Call::refuse(Report report, ReportValues values, std::size_t tip) {
 
 // ---- the table ----
 
-GameValue run(const Statement& statement, std::span<const Operand> operands, ExecContext& context) {
+GameValue run_statement(const Statement& statement, std::span<const Operand> operands, ExecContext& context) {
     if (statement.role != Role::any && refuse_on_server(context, statement.name, refusal(statement.role)))
         return GameValue::unset();
     if (statement.needs != Needs::nothing && !context.program.audio) {

@@ -99,7 +99,7 @@ private:
 };
 
 /// Checks role and sound, then runs the handler. Answers what it gives back to a script.
-GameValue run(const Statement& statement, std::span<const Operand> operands, ExecContext& context);
+GameValue run_statement(const Statement& statement, std::span<const Operand> operands, ExecContext& context);
 
 /// All rows, family by family.
 std::vector<const Statement*> all_statements();

@@ -2,7 +2,7 @@
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
-#include "vorexcore/host/behaviors.h"
+#include "vorexcore/host/sprites/behaviors.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/world/ticker.h"
 #include "vorexcore/world/turn.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "vorexcore/server/options.h"
+#include "vorexcore/server/start/options.h"
 #include "vorexcore/vorexnet_db/store.h"
 #include "vorexerror/result.h"
 

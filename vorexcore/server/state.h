@@ -8,14 +8,14 @@
 #include <string>
 
 #include "vorexcore/net/wire/player_gate.h"
-#include "vorexcore/server/tokens.h"
+#include "vorexcore/server/players/tokens.h"
 #include "vorexcore/server/traffic.h"
 
 namespace vorex {
 
 /// Something that is replaced as a whole, while others go on with what they took out before.
 template <class T>
-class Cell {
+class Replaceable {
 public:
     std::shared_ptr<T> get() const {
         std::lock_guard lock(mutex);
@@ -40,9 +40,9 @@ struct ServerState {
     bool dev = false;
 
     std::atomic<bool> setup_completed = false;
-    Cell<const std::string> admin_session_token;
-    Cell<const JwtSettings> jwt;  // empty while the server is being set up
-    Cell<PlayerGate> net_manager;
+    Replaceable<const std::string> admin_session_token;
+    Replaceable<const JwtSettings> jwt;  // empty while the server is being set up
+    Replaceable<PlayerGate> net_manager;
     std::shared_ptr<TrafficCounters> traffic = std::make_shared<TrafficCounters>();
     BandwidthCapCell bandwidth_cap;
 };

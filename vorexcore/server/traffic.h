@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "vorexcore/server/http.h"
+#include "vorexcore/server/http/http.h"
 #include "vorexcore/vorexnet_db/store.h"
 
 namespace vorex {

@@ -89,7 +89,7 @@ void SpriteWorld::World::drop_pose(Sprite& sprite) {
     state.y = own.y;
 }
 
-void SpriteWorld::World::shape_changed(const Shape& shape, bool rewritten) {
+void SpriteWorld::World::shape_changed(const NamedShape& shape, bool rewritten) {
     for (Sprite* sprite : polygons) {
         const auto& shapes = data(sprite->state.owner).shapes;
         const auto is_it = [&](const std::string& name) {

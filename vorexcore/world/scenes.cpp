@@ -131,7 +131,7 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     for (auto& [name, shape] : shapes) world->stop_shape(shape);
     shapes.clear();
     for (const auto& saved : before.shapes) {
-        Shape& shape = shapes[saved.name];
+        NamedShape& shape = shapes[saved.name];
         shape.points = saved.points;
         shape.behavior = saved.behavior;
         shape.runners.resize(saved.runners.size());

@@ -6,19 +6,19 @@ namespace vorex {
 
 constexpr std::string_view made_shape_prefix = "__SHAPE_", particle_shape_prefix = "__POLYPARTICLE_";
 
-static Shape* find_shape(ProgramData& data, std::string_view name) {
+static NamedShape* find_shape(ProgramData& data, std::string_view name) {
     const auto found = data.shapes.find(name);
     return found == data.shapes.end() ? nullptr : &found->second;
 }
 
-void SpriteWorld::World::stop_shape(Shape& shape) {
+void SpriteWorld::World::stop_shape(NamedShape& shape) {
     shape.runners.clear();
     shape.behavior.clear();
     std::erase(moving_shapes, &shape);
 }
 
 void SpriteWorld::World::move_shapes() {
-    std::erase_if(moving_shapes, [this](Shape* shape) {
+    std::erase_if(moving_shapes, [this](NamedShape* shape) {
         bool rests = true;
         for (std::size_t i = 0; i < shape->runners.size(); ++i) {
             Sprite& runner = shape->runners[i];
@@ -35,7 +35,7 @@ void SpriteWorld::World::move_shapes() {
 
 void SpriteWorld::insert_mutation(ProgramSlot program, std::string name, Points points) {
     const std::scoped_lock held(lock);
-    Shape& shape = world->data(program).shapes[std::move(name)];
+    NamedShape& shape = world->data(program).shapes[std::move(name)];
     world->stop_shape(shape);
     shape.points = std::move(points);
     world->shape_changed(shape, true);
@@ -50,7 +50,7 @@ std::string SpriteWorld::new_mutation(ProgramSlot program, Points points) {
 
 bool SpriteWorld::set_mutation_points(ProgramSlot program, std::string_view name, Points points) {
     const std::scoped_lock held(lock);
-    Shape& shape = world->data(program).shapes[std::string(name)];
+    NamedShape& shape = world->data(program).shapes[std::string(name)];
     const bool in_use = !shape.behavior.empty() || world->polygon_of(program, name);
     if (in_use && points.size() != shape.points.size()) return false;
     world->stop_shape(shape);
@@ -62,7 +62,7 @@ bool SpriteWorld::set_mutation_points(ProgramSlot program, std::string_view name
 std::optional<SpriteWorld::Points> SpriteWorld::mutation_points(ProgramSlot program, std::string_view name) const {
     const std::scoped_lock held(lock);
     if (const Sprite* polygon = world->polygon_of(program, name)) return posed_points(*polygon);
-    const Shape* shape = find_shape(world->data(program), name);
+    const NamedShape* shape = find_shape(world->data(program), name);
     return shape ? std::optional(shape->points) : std::nullopt;
 }
 
@@ -73,7 +73,7 @@ std::optional<BehaviorRefusal> SpriteWorld::add_mutation_behavior(ProgramSlot pr
     const std::scoped_lock held(lock);
     const BehaviorPointer behavior = world->behavior(program, key);
     if (auto refusal = world->refusal(nullptr, behavior.get(), params)) return refusal;
-    Shape& shape = world->data(program).shapes[std::string(name)];
+    NamedShape& shape = world->data(program).shapes[std::string(name)];
     world->stop_shape(shape);
     shape.behavior = behavior_name;
     shape.runners.resize(shape.points.size());
@@ -90,18 +90,18 @@ std::optional<BehaviorRefusal> SpriteWorld::add_mutation_behavior(ProgramSlot pr
 
 std::optional<std::string> SpriteWorld::mutation_behavior_name(ProgramSlot program, std::string_view name) const {
     const std::scoped_lock held(lock);
-    const Shape* shape = find_shape(world->data(program), name);
+    const NamedShape* shape = find_shape(world->data(program), name);
     return shape && !shape->behavior.empty() ? std::optional(shape->behavior) : std::nullopt;
 }
 
 void SpriteWorld::clear_mutation_behaviors(ProgramSlot program, std::string_view name) {
     const std::scoped_lock held(lock);
-    if (Shape* shape = find_shape(world->data(program), name)) world->stop_shape(*shape);
+    if (NamedShape* shape = find_shape(world->data(program), name)) world->stop_shape(*shape);
 }
 
 void SpriteWorld::release_mutation(ProgramSlot program, std::string_view name) {
     const std::scoped_lock held(lock);
-    Shape* shape = find_shape(world->data(program), name);
+    NamedShape* shape = find_shape(world->data(program), name);
     if (!shape || world->polygon_of(program, name)) return;
     world->stop_shape(*shape);
     world->data(program).shapes.erase(std::string(name));

@@ -130,7 +130,7 @@ struct alignas(64) Sprite {
     const std::optional<std::array<double, 4>>& bbox() const { return cover && cover->bbox ? cover->bbox : state.bbox; }
 };
 
-struct Shape {
+struct NamedShape {
     std::vector<Place> points;
     std::string behavior;         // that moves it, as attached
     std::vector<Sprite> runners;  // one for each point meanwhile, without picture, links or collisions
@@ -139,7 +139,7 @@ struct Shape {
 struct ProgramData {
     std::map<std::string, BehaviorPointer, std::less<>> behaviors;  // by their names in upper case
     std::map<std::string, PatternPointer, std::less<>> patterns;
-    std::map<std::string, Shape, std::less<>> shapes;  // by exact name
+    std::map<std::string, NamedShape, std::less<>> shapes;  // by exact name
     std::map<SpriteId, std::shared_ptr<PatternRun>> runs;
     TurnRecords waiting;
 };
@@ -309,9 +309,9 @@ struct SpriteWorld::World {
     void note_commands(Sprite& sprite);
 
     // ---- shapes.cpp ----
-    std::vector<Shape*> moving_shapes;
+    std::vector<NamedShape*> moving_shapes;
     void move_shapes();
-    void stop_shape(Shape& shape);
+    void stop_shape(NamedShape& shape);
 
     // ---- polygons.cpp ----
     std::unordered_set<Sprite*> polygons;
@@ -320,7 +320,7 @@ struct SpriteWorld::World {
     /// It stands where its points were written.
     void drop_pose(Sprite& sprite);
     /// Its polygons follow. They keep their poses unless a statement has written the points anew.
-    void shape_changed(const Shape& shape, bool rewritten);
+    void shape_changed(const NamedShape& shape, bool rewritten);
     /// The first that is bound to the shape.
     const Sprite* polygon_of(ProgramSlot program, std::string_view shape) const;
 

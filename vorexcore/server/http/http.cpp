@@ -1,0 +1,150 @@
+#include "vorexcore/server/http/http.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+
+#include "vorexrecord/utf8.h"
+
+namespace vorex {
+namespace {
+
+int digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    c |= 32;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+/// The byte that `%41` at `place` stands for, or -1.
+int escaped_byte(std::string_view text, std::size_t place) {
+    if (place + 2 >= text.size()) return -1;
+    const int high = digit(text[place + 1]), low = digit(text[place + 2]);
+    return high < 0 || low < 0 ? -1 : high << 4 | low;
+}
+
+/// As forms write it: `+` is a blank, and a stray percent sign stands for itself.
+std::string decode_form(std::string_view text) {
+    std::string decoded;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const int byte = text[i] == '%' ? escaped_byte(text, i) : -1;
+        decoded += byte >= 0 ? char(byte) : text[i] == '+' ? ' ' : text[i];
+        if (byte >= 0) i += 2;
+    }
+    return decoded;
+}
+
+constexpr std::string_view plain_text = "text/plain; charset=utf-8";
+
+}  // namespace
+
+bool same_word(std::string_view one, std::string_view other) {
+    return std::ranges::equal(one, other, [](unsigned char a, unsigned char b) { return tolower(a) == tolower(b); });
+}
+
+std::string_view trimmed(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    return text.substr(0, text.find_last_not_of(" \t") + 1);
+}
+
+bool is_visible(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
+}
+
+std::string Peer::text() const {
+    const bool brackets = address.find(':') != std::string::npos;
+    return (brackets ? "[" + address + "]:" : address + ":") + std::to_string(port);
+}
+
+bool is_loopback(std::string_view address) {
+    return address == "::1" || (address.starts_with("127.") && address.find(':') == address.npos);
+}
+
+std::optional<std::string_view> Request::header(std::string_view name) const {
+    for (const auto& [key, value] : headers)
+        if (same_word(key, name)) return value;
+    return {};
+}
+
+std::map<std::string, std::string, std::less<>> Request::query_values() const {
+    std::map<std::string, std::string, std::less<>> values;
+    for (std::string_view rest = query; !rest.empty();) {
+        const auto pair = rest.substr(0, rest.find('&'));
+        rest.remove_prefix(std::min(pair.size() + 1, rest.size()));
+        if (pair.empty()) continue;
+        const auto key = pair.substr(0, pair.find('='));
+        auto value = decode_form(pair.substr(std::min(key.size() + 1, pair.size())));
+        auto name = decode_form(key);
+        if (!record::is_utf8(name) || !record::is_utf8(value))
+            throw HttpError(400, "Failed to deserialize query string: invalid UTF-8");
+        values.insert_or_assign(std::move(name), std::move(value));
+    }
+    return values;
+}
+
+std::shared_ptr<const OpenFile> OpenFile::open(const std::filesystem::path& path) {
+    // Without waiting, should it be a pipe: only files are served.
+    const int descriptor = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (descriptor < 0) return {};
+    struct stat about;
+    if (::fstat(descriptor, &about) || !S_ISREG(about.st_mode)) {
+        ::close(descriptor);
+        errno = ENOENT;
+        return {};
+    }
+    return std::make_shared<OpenFile>(descriptor, about.st_size, about.st_mtime);
+}
+
+OpenFile::OpenFile(int descriptor, std::uint64_t size, std::time_t changed)
+    : size(size), changed(changed), descriptor(descriptor) {}
+
+OpenFile::~OpenFile() { ::close(descriptor); }
+
+std::size_t OpenFile::read(char* to, std::size_t most, std::uint64_t from) const {
+    const auto count = ::pread(descriptor, to, most, off_t(from));
+    return count > 0 ? count : 0;
+}
+
+Response text_response(int status, std::string text) {
+    return {.status = status, .type = std::string(plain_text), .body = std::move(text)};
+}
+
+Response json_response(std::string json) { return {.type = "application/json", .body = std::move(json)}; }
+
+HttpError::HttpError(int status, std::string text, Headers headers) : response{.status = status} {
+    if (!text.empty()) response = text_response(status, std::move(text));
+    response.headers = std::move(headers);
+}
+
+std::optional<std::string> decode_path(std::string_view path) {
+    std::string decoded;
+    for (std::size_t i = 0; i < path.size(); ++i) {
+        if (path[i] != '%') {
+            decoded += path[i];
+            continue;
+        }
+        const int byte = escaped_byte(path, i);
+        if (byte <= 0) return {};
+        decoded += char(byte);
+        i += 2;
+    }
+    if (!record::is_utf8(decoded)) return {};
+    return decoded;
+}
+
+std::string http_date(std::time_t time) {
+    // Not strftime, whose names follow the locale.
+    static constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+    static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                             "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    std::tm date{};
+    ::gmtime_r(&time, &date);
+    char text[64];
+    std::snprintf(text, sizeof text, "%s, %02d %s %d %02d:%02d:%02d GMT", days[date.tm_wday], date.tm_mday,
+                  months[date.tm_mon], date.tm_year + 1900, date.tm_hour, date.tm_min, date.tm_sec);
+    return text;
+}
+
+}  // namespace vorex

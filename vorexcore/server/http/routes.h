@@ -1,0 +1,54 @@
+// Which handler answers which path.
+#pragma once
+#include <cstddef>
+#include <span>
+#include <string_view>
+
+#include "vorexcore/server/http/http.h"
+
+namespace vorex {
+
+struct ServerState;
+
+using Handler = Response (*)(ServerState& state, const Request& request);
+
+constexpr std::size_t usual_body_limit = 2 << 20, upload_limit = 512 << 20;
+
+/// Who may call. Handlers look at tokens and signatures themselves.
+enum class Access : std::uint8_t { none, admin, dev };
+
+struct Route {
+    std::string_view method;  // GET answers HEAD, too
+    std::string_view path;    // `:name` takes one part, which must be a whole number for `:id`; `*name` takes the rest
+    Access access;
+    Handler handler;
+    std::string_view refusal = {};                  // what the guard `admin` says with its 401
+    void (*read_body)(Request& request) = nullptr;  // runs before the guard; throws when the body won't do
+    std::size_t body_limit = usual_body_limit;
+};
+
+/// For `read_body`: any JSON document.
+void read_json_body(Request& request);
+
+/// The routes that have a handler.
+std::span<const Route> server_routes();
+
+/// Finds and runs handlers. Pages of any origin may call.
+class Router {
+public:
+    Router(ServerState& state, std::span<const Route> routes) : state(state), routes(routes) {}
+
+    /// Looks at a request whose body hasn't been read. Gives the largest body that is welcome, or throws to refuse
+    /// the request without reading on. Never waits.
+    std::size_t body_limit(const Request& head) const;
+    /// May wait; throws nothing.
+    Response answer(Request& request) const;
+
+private:
+    const Route* find(const Request& request, Request* values) const;
+
+    ServerState& state;
+    std::span<const Route> routes;
+};
+
+}  // namespace vorex

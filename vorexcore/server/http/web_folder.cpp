@@ -1,0 +1,95 @@
+#include "vorexcore/server/http/web_folder.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "vorexcore/server/state.h"
+
+namespace vorex {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct FileType {
+    std::string_view extension, type;
+};
+constexpr FileType file_types[] = {
+    {".html", "text/html; charset=utf-8"},
+    {".css", "text/css; charset=utf-8"},
+    {".js", "text/javascript; charset=utf-8"},
+    {".mjs", "text/javascript; charset=utf-8"},
+    {".json", "application/json"},
+    {".map", "application/json"},
+    {".webmanifest", "application/manifest+json"},
+    {".wasm", "application/wasm"},
+    {".txt", "text/plain; charset=utf-8"},
+    {".svg", "image/svg+xml"},
+    {".png", "image/png"},
+    {".jpg", "image/jpeg"},
+    {".jpeg", "image/jpeg"},
+    {".gif", "image/gif"},
+    {".webp", "image/webp"},
+    {".ico", "image/x-icon"},
+    {".woff", "font/woff"},
+    {".woff2", "font/woff2"},
+    {".ttf", "font/ttf"},
+    {".mp3", "audio/mpeg"},
+    {".ogg", "audio/ogg"},
+    {".wav", "audio/wav"},
+    {".mp4", "video/mp4"},
+    {".webm", "video/webm"},
+};
+
+std::string type_of_file(const fs::path& path) {
+    const auto* known = std::ranges::find(file_types, path.extension().string(), &FileType::extension);
+    return std::string(known == std::end(file_types) ? "application/octet-stream" : known->type);
+}
+
+bool leaves_folder(const fs::path& path) { return std::ranges::find(path, "..") != path.end(); }
+
+Response serve_file(const fs::path& folder, const Request& request) {
+    const auto decoded = decode_path(request.path);
+    if (!decoded) throw HttpError(404);
+    const auto first = std::min(decoded->find_first_not_of('/'), decoded->size());
+    fs::path path = fs::path(decoded->substr(first));
+    if (leaves_folder(path)) throw HttpError(404);
+    path = folder / path;
+
+    std::error_code error;
+    if (fs::is_directory(path, error)) {
+        if (!request.path.ends_with('/')) {
+            // With one `/` in front: `//name/` would lead to another server.
+            const auto start = request.path.find_first_not_of('/');
+            return {.status = 307, .headers = {{"location", "/" + request.path.substr(start) + "/"}}};
+        }
+        path /= "index.html";
+    }
+    auto file = OpenFile::open(path);
+    if (!file) throw HttpError(errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG ? 404 : 500);
+
+    const auto changed = http_date(file->changed);
+    if (request.header("if-modified-since") == changed) return {.status = 304, .headers = {{"last-modified", changed}}};
+    return {.type = type_of_file(path), .headers = {{"last-modified", changed}}, .file = std::move(file)};
+}
+
+}  // namespace
+
+Response serve_unrouted(const ServerState& state, const Request& request) {
+    const bool reads = request.method == "GET" || request.method == "HEAD";
+    if (state.player_dir) {
+        if (!reads) throw HttpError(405, {}, {{"allow", "GET,HEAD"}});
+        return serve_file(*state.player_dir, request);
+    }
+    if (!reads) throw HttpError(405);
+    return {.status = 307, .headers = {{"location", state.base_path + "/admin"}}};
+}
+
+std::string base_path_of(std::string_view url) {
+    if (const auto scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
+    url.remove_prefix(std::min(url.find('/'), url.size()));
+    url = url.substr(0, url.find_first_of("?#"));
+    while (url.ends_with('/')) url.remove_suffix(1);
+    return std::string(url);
+}
+
+}  // namespace vorex

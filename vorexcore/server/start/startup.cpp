@@ -1,0 +1,329 @@
+#include "vorexcore/server/start/startup.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+
+#include "vorexcore/server/http/guards.h"
+#include "vorexcore/vorexnet_db/names.h"
+#include "vorexcore/vorexnet_db/postgres_address.h"
+#include "vorexcrypto/encoding.h"
+#include "vorexerror/log.h"
+
+namespace vorex {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+template <class... Values>
+Failure failure(fmt::format_string<Values...> line, Values&&... values) {
+    return {fmt::format(line, std::forward<Values>(values)...)};
+}
+
+/// 32 bytes, which a variable gives as 64 digits.
+Result<std::string> key(std::string_view variable, const std::string& text) {
+    auto bytes = from_hex(text);
+    if (!bytes || bytes->size() != 32) return failure("Error: {} requires 64 hexadecimal digits", variable);
+    return std::move(*bytes);
+}
+
+Result<CartKeys> cart_keys(const ServerConfig& config) {
+    CartKeys keys;
+    if (config.cart_secret) keys.game_secret = TRY(key("VOREXNET_CART_SECRET", *config.cart_secret));
+    if (config.cart_public_key) keys.public_key = TRY(key("VOREXNET_CART_PUBLIC_KEY", *config.cart_public_key));
+    return keys;
+}
+
+Result<> download(const ServerConfig& config, GameSource& game) {
+    const auto& url = *config.cart_url;
+    if (config.cart_path)
+        return Failure{"Error: --cart-url and --cart-path are mutually exclusive. Pick one cart source."};
+    if (!game.keys.public_key && !is_safe_url(url))
+        return Failure{
+            "Error: --cart-url fetch failed: over plain HTTP anybody on the way can replace the game. Use an https "
+            "address, or set VOREXNET_CART_PUBLIC_KEY to the key that the archive is signed with."};
+    say("Cart: downloading from {}...", shown_url(url));
+    auto cart = TRY(download_cart_url(url).in("Error: --cart-url fetch failed: "));
+    say("      saved to {}", cart.file.path().string());
+    game.cart = cart.file.path();
+    game.downloaded = std::move(cart.file);
+    if (!game.display_name) game.display_name = cart.name;
+    return {};
+}
+
+Result<> extract(const ServerConfig& config, GameSource& game) {
+    std::error_code fault;
+    auto& cart = *game.cart;
+    if (!fs::exists(cart, fault)) return failure("Error: --cart-path file not found: {}", cart.string());
+    auto whole = fs::canonical(cart, fault);
+    if (fault) return failure("Error: cannot canonicalize --cart-path {}: {}", cart.string(), fault.message());
+    cart = std::move(whole);
+    say("Cart: extracting {} for runtime...", cart.string());
+    game.extracted = TRY(extract_cart_to_temp(cart, game.keys).in("Error: cart extraction failed: "));
+    say("      extracted to {}", game.extracted->path().string());
+    if (config.game_dir) warn("Note: --cart-path overrides positional <GAME_DIR>; using extracted cart contents.");
+    game.folder = game.extracted->path();
+    return {};
+}
+
+Result<std::shared_ptr<const JwtSettings>> jwt_settings(const ServerConfig& config, ServerStore& store) {
+    auto tokens = std::make_shared<JwtSettings>();
+    tokens->simulation = config.simulation;
+    if (config.simulation) return tokens;
+    // A store that can't be read must not look like one without a secret: that would open the first-run setup.
+    const auto stored = TRY(store.setting_get("jwt.secret").in("Error: the settings can't be read: "));
+    tokens->secret = config.jwt_secret.value_or(stored.value_or(""));
+    if (tokens->secret.empty()) return std::shared_ptr<const JwtSettings>();
+
+    const Settings settings(store);
+    const auto chosen = [&](const std::optional<std::string>& variable, std::string_view key, const char* usual) {
+        return variable ? *variable : settings.text(key).value_or(usual);
+    };
+    const bool is_local = settings.local_auth_enabled();
+    tokens->issuer = is_local ? local_issuer : chosen(config.jwt_issuer, "jwt.issuer", "vorexbasic-mondrel");
+    tokens->audience = is_local ? local_audience : chosen(config.jwt_audience, "jwt.audience", "vorexbasic-client");
+    return tokens;
+}
+
+void make_absolute(std::optional<std::string>& path) {
+    if (path) *path = (fs::current_path() / *path).lexically_normal().string();
+}
+
+}  // namespace
+
+Result<> start_dev_mode(ServerConfig& config) {
+    if (!config.dev) return {};
+    if (config.cart_path)
+        return Failure{
+            "Error: --dev cannot be combined with --cart-path. Dev mode edits files in --game-dir; pre-packaged carts "
+            "are sealed."};
+    if (!config.game_dir)
+        return Failure{
+            "Error: --dev requires --game-dir <DIR>. Dev mode uploads files into the game directory and re-packs the "
+            "cart on restart."};
+    config.simulation = true;
+    const std::string rule(60, '=');
+    warn("\n{}\n*** DEV MODE ENABLED ***", rule);
+    warn("  - Localhost-only /dev/* upload + restart endpoints bound");
+    warn("  - --simulation forced (no JWT validation)");
+    warn("  - Game-dir files writable from 127.0.0.1");
+    warn("  - DO NOT EXPOSE THIS PROCESS TO THE INTERNET\n{}\n", rule);
+    return {};
+}
+
+Result<GameSource> prepare_game(ServerConfig& config) {
+    GameSource game{.display_name = config.cart_display_name};
+    game.keys = TRY(cart_keys(config));
+    if (config.cart_path) game.cart = *config.cart_path;
+    if (config.cart_url) TRY(download(config, game));
+    if (game.cart)
+        TRY(extract(config, game));
+    else if (config.game_dir)
+        game.folder = *config.game_dir;
+    else
+        return Failure{"Error: No game directory specified\nUsage: vorexnet-server <game_dir>"};
+
+    std::error_code fault;
+    if (!fs::exists(game.folder, fault)) return failure("Error: Directory does not exist: {}", game.folder.string());
+    auto whole = fs::canonical(game.folder, fault);
+    if (fault) return failure("Error: Cannot canonicalize {}: {}", game.folder.string(), fault.message());
+    game.folder = std::move(whole);
+
+    make_absolute(config.player_dir), make_absolute(config.storage_dir);
+    if (config.db_path) *config.db_path = absolute_sqlite_name(*config.db_path);
+    fs::current_path(game.folder, fault);
+    if (fault) return failure("Error: Cannot change to directory {}: {}", game.folder.string(), fault.message());
+    say("Working directory: {}", game.folder.string());
+    return game;
+}
+
+Result<ServerDatabase> open_database(const ServerConfig& config) {
+    auto backend = config.db_backend.value_or("sqlite");
+    std::transform(backend.begin(), backend.end(), backend.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    StoreConfig database{.table_prefix = config.db_table_prefix.value_or("")};
+    std::string description;
+    if (backend == "sqlite") {
+        database.address = config.db_path ? *config.db_path : default_db_path();
+        description = "sqlite at " + database.address;
+    } else if (backend == "postgres" || backend == "postgresql" || backend == "pg") {
+        if (!config.db_url)
+            return Failure{
+                "Error: --db-backend postgres requires --db-url (or VOREXNET_DB_URL), e.g. "
+                "postgres://user:password@host/database"};
+        if (database.table_prefix.empty())
+            warn(
+                "WARN: --db-backend postgres without --db-table-prefix — all rows for this server share the unprefixed "
+                "tables. Set a unique prefix per game (e.g. \"pong_\") if this Postgres database is shared with other "
+                "VorexNet servers.");
+        database.backend = StoreConfig::Backend::postgres;
+        database.address = *config.db_url;
+        description = "postgres at " + shown_postgres_address(database.address);
+    } else {
+        return failure("Error: unknown --db-backend \"{}\" (expected: sqlite, postgres)", backend);
+    }
+    if (!database.table_prefix.empty()) description += fmt::format(" (prefix: {})", database.table_prefix);
+    say("DB: {}", description);
+    return ServerDatabase{TRY(open_store(database).in("Error opening vorexnet DB store: ")), description};
+}
+
+ServerLimits limits_in_force(const ServerConfig& config, const Settings& settings) {
+    const auto bytes = [&](std::optional<std::uint32_t> given, std::string_view key) -> std::optional<std::uint64_t> {
+        if (!given) given = settings.number<std::uint32_t>(key);
+        return given ? std::optional(std::uint64_t(*given) << 20) : std::nullopt;
+    };
+    return {
+        .address = config.addr ? *config.addr : settings.text("server.bind_addr").value_or("127.0.0.1:9005"),
+        .max_players =
+            config.max_players ? *config.max_players : settings.number<std::uint8_t>("server.max_players").value_or(4),
+        .host_quota = bytes(config.host_storage_quota_mb, "storage.host_quota_mb"),
+        .player_quota = bytes(config.player_storage_quota_mb, "storage.player_quota_mb"),
+    };
+}
+
+void print_banner(const ServerLimits& limits, const GameSource& game, const ServerDatabase& database) {
+    const std::string rule(40, '=');
+    say("{}\nVorexNet Server\n{}", rule, rule);
+    say("WebSocket: ws://{}/ws", limits.address);
+    say("Game: {}", game.folder.string());
+    say("DB: {}", database.description);
+    say("Max players: {}", limits.max_players);
+    say("Press Ctrl+C to stop\n");
+}
+
+Result<std::shared_ptr<const JwtSettings>> rebuild_authenticator(ServerState& state, const ServerConfig& config,
+                                                                 ServerStore& store) {
+    auto tokens = TRY(jwt_settings(config, store));
+    const auto before = state.jwt.get();
+    if (before && before->simulation) return before;  // its players are counted on
+    state.jwt.set(tokens);
+    return tokens;
+}
+
+void print_authentication(const ServerConfig& config, const Settings& settings, const JwtSettings* tokens) {
+    if (!tokens) {
+        say("Authentication: SETUP MODE — no JWT secret yet.");
+        say("  WebSocket listener disabled. Open the admin UI to complete setup.");
+    } else if (tokens->simulation) {
+        say("Authentication: SIMULATION MODE (no JWT validation)");
+    } else {
+        say("Authentication: JWT enabled (secret from {}, mode = {})", config.jwt_secret ? "CLI/env" : "DB",
+            settings.local_auth_enabled() ? "LOCAL AUTHORITY" : "MONDREL-PASSTHROUGH");
+        say("  Issuer:   {}\n  Audience: {}", tokens->issuer, tokens->audience);
+    }
+}
+
+std::shared_ptr<const IapConfig> load_catalog(const GameSource& game) {
+    const auto path = game.folder / "iap.json";
+    std::error_code ignored;
+    if (!fs::exists(path, ignored)) return nullptr;
+    std::ifstream file(path);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    auto catalog = std::make_shared<IapConfig>();
+    std::string fault;
+    if (!file.is_open() || file.bad())
+        fault = fmt::format("read {}: {}", path.string(), std::strerror(errno));
+    else if (const auto wrong = record::read_json(text, *catalog))
+        fault = "Failed to parse iap.json: " + *wrong;
+    if (fault.empty()) {
+        warn("[IAP] Catalog loaded from {} ({} product(s); mock backend)", path.string(), catalog->products.size());
+        return catalog;
+    }
+    warn(
+        "[IAP] WARNING: iap.json found at {} but could not be parsed: {}. The /iap route will not be mounted; "
+        "multiplayer continues normally.",
+        path.string(), fault);
+    return nullptr;
+}
+
+void print_addresses(const ServerConfig& config, const ServerLimits& limits) {
+    if (config.player_dir) say("Web client: http://{}\n  Serving: {}", limits.address, *config.player_dir);
+    say("{}Admin UI: http://{}/admin", config.player_dir ? "  " : "", limits.address);
+    say("Admin password: {}", config.admin_password ? "set (login required)" : "not set (open access)");
+}
+
+Result<CartOffer> offer_cart(const ServerConfig& config, const GameSource& game, const ServerLimits& limits,
+                             const ServerStore& store) {
+    CartOffer offer{.public_ws_url = config.public_ws_url, .public_http_url = config.public_http_url};
+    auto path = game.cart;
+    auto display_name = game.display_name;
+    if (!path) {
+        auto packed = pack_game_dir_to_cart(game.folder, game.keys.game_secret, store.file());
+        if (packed) {
+            path = packed->file.path();
+            if (!display_name) display_name = packed->name;
+            say("Cart: auto-packaged from {} → {}", game.folder.string(), path->string());
+            say("      (ephemeral keypair{} — dev mode)", config.cart_secret ? "" : ", zero game_secret");
+            offer.packed = std::move(packed->file);
+
+            auto address = limits.address;
+            constexpr std::string_view everywhere = "0.0.0.0", here = "127.0.0.1";
+            for (std::size_t at; (at = address.find(everywhere)) != address.npos;)
+                address.replace(at, everywhere.size(), here);
+            if (!offer.public_ws_url) {
+                offer.public_ws_url = fmt::format("ws://{}/ws", address);
+                say("Public WS URL:   {} (auto-derived; override with --public-ws-url)", *offer.public_ws_url);
+            }
+            if (!offer.public_http_url) {
+                offer.public_http_url = fmt::format("http://{}", address);
+                say("Public HTTP URL: {} (auto-derived; override with --public-http-url)", *offer.public_http_url);
+            }
+        } else {
+            warn("Warning: auto-pack failed ({}); cart endpoints disabled", packed.error());
+        }
+    }
+    if (path) {
+        auto cart = read_served_cart(*path, display_name);
+        if (cart) {
+            say("Cart: {} ({} bytes, sha256: {}…)", cart->file_name, cart->size, cart->sha256_hex.substr(0, 12));
+            offer.cart = std::make_shared<const ServedCart>(std::move(*cart));
+        } else if (config.dev) {
+            warn(
+                "[dev] Cart load failed ({}); cart-download + descriptor endpoints disabled. Upload via /dev/files/* + "
+                "/dev/restart to populate.",
+                cart.error());
+        } else {
+            return failure("Error loading cart: {}", cart.error());
+        }
+    } else {
+        say("Cart: not configured (descriptor + cart-download endpoints disabled)");
+    }
+    if (offer.public_ws_url) say("Public WS URL:   {}", *offer.public_ws_url);
+    if (offer.public_http_url) say("Public HTTP URL: {}", *offer.public_http_url);
+    return offer;
+}
+
+BandwidthCap restore_traffic(const ServerConfig& config, const Settings& settings, ServerStore& store,
+                             TrafficCounters& traffic) {
+    const auto cap = choose_bandwidth_cap(
+        {config.bandwidth_cap_gb, config.bandwidth_cap_hours},
+        {settings.number<double>("bandwidth.cap_gb"), settings.number<std::uint32_t>("bandwidth.cap_hours")});
+    say("{}", cap.log_line());
+    restore_traffic(traffic, cap, store);
+    return cap;
+}
+
+Result<> guard_admin_pages(ServerState& state, ServerStore& store) {
+    // A store that can't be read must not look like a new one, whose pages are open to everybody.
+    const auto completed = TRY(store.setting_get("setup.completed_at").in("Error: the settings can't be read: "));
+    state.setup_completed = completed && !completed->empty();
+    state.admin_session_token.set(std::make_shared<const std::string>(new_session_token()));
+    return {};
+}
+
+Result<std::optional<StripeKeys>> stripe_keys(const ServerConfig& config, const Settings& settings) {
+    const auto secret = config.stripe_secret_key ? config.stripe_secret_key : settings.text("stripe.secret_key");
+    const auto webhook =
+        config.stripe_webhook_secret ? config.stripe_webhook_secret : settings.text("stripe.webhook_secret");
+    if (secret && webhook) return StripeKeys{*secret, *webhook};
+    if (!secret && !webhook) return std::nullopt;
+    return failure("Error: Stripe {} is set (CLI/env/DB) but {} is not. Stripe requires both. Set both or neither.",
+                   secret ? "secret key" : "webhook secret", secret ? "webhook secret" : "secret key");
+}
+
+}  // namespace vorex

@@ -1,0 +1,34 @@
+#include "vorexcore/server/start/stop_signal.h"
+
+#include <signal.h>
+
+namespace vorex {
+
+static sigset_t stop_signals() {
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, SIGINT);
+    sigaddset(&set, SIGTERM);
+    return set;
+}
+
+ServerStopSignal::ServerStopSignal() {
+    const auto set = stop_signals();
+    pthread_sigmask(SIG_BLOCK, &set, nullptr);
+}
+
+bool ServerStopSignal::wait_for(std::chrono::milliseconds time) {
+    const auto set = stop_signals();
+    const timespec most{time.count() / 1000, time.count() % 1000 * 1'000'000};
+    if (sigtimedwait(&set, nullptr, &most) < 0) return false;
+    pthread_sigmask(SIG_UNBLOCK, &set, nullptr);
+    return true;
+}
+
+bool ServerStopSignal::is_pending() {
+    sigset_t pending;
+    sigpending(&pending);
+    return sigismember(&pending, SIGINT) || sigismember(&pending, SIGTERM);
+}
+
+}  // namespace vorex
