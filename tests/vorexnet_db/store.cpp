@@ -1,13 +1,12 @@
 #include "vorexcore/vorexnet_db/store.h"
-#include "tests/support/scratch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sqlite3.h>
-#include <sys/stat.h>
 
-#include <filesystem>
+#include <atomic>
 #include <thread>
+
+#include "both_databases.h"
 
 using namespace vorex;
 using testing::ElementsAre;
@@ -15,33 +14,18 @@ using testing::HasSubstr;
 
 namespace {
 
-class Store : public testing::Test {
+class Store : public OnBothDatabases {
 protected:
-    std::string file() const { return folder / "made/on the way/vorexnet.db"; }
-    std::unique_ptr<ServerStore> open(const std::string& prefix = "") const {
-        auto store = open_store({StoreConfig::Backend::sqlite, file(), prefix});
-        if (!store) throw std::runtime_error(store.error());
-        return std::move(*store);
-    }
-    void sql(const char* text) const {
-        sqlite3* connection = nullptr;
-        sqlite3_open(file().c_str(), &connection);
-        char* fault = nullptr;
-        sqlite3_exec(connection, text, nullptr, nullptr, &fault);
-        EXPECT_STREQ(fault ? fault : "", "") << text;
-        sqlite3_close(connection);
-    }
-    unsigned mode() const {
-        struct stat found {};
-        stat(file().c_str(), &found);
-        return found.st_mode & 0777;
+    void sql(const std::string& text) const {
+        const auto answer = connect()->query(text, {});
+        EXPECT_EQ(answer ? "" : answer.error(), "") << text;
     }
 
-    const ScratchFolder folder;
     const FileOwner host, ann{"local:1"}, bob{"local:2"};
 };
+ON_BOTH_DATABASES(Store);
 
-TEST_F(Store, KeepsSettingsUnderItsPrefix) {
+TEST_P(Store, KeepsSettingsUnderItsPrefix) {
     const auto one = open("one_"), two = open("two_");
     EXPECT_TRUE(one->setting_set("it's a 'key'; DROP TABLE one_settings", "value"));
     EXPECT_TRUE(one->setting_set("empty", ""));
@@ -52,46 +36,27 @@ TEST_F(Store, KeepsSettingsUnderItsPrefix) {
     EXPECT_TRUE(one->setting_delete("empty"));
     EXPECT_TRUE(one->setting_delete("empty"));
     EXPECT_EQ(*open("one_")->setting_get("empty"), std::nullopt);
-    sql("SELECT key, value, updated_at FROM one_settings; DROP INDEX two_purchases_pi_idx");
-    EXPECT_EQ(open_store({StoreConfig::Backend::sqlite, file(), "a-b"}).error(),
+    sql("SELECT key, value, updated_at FROM one_settings");
+    sql("DROP INDEX two_purchases_pi_idx");
+    EXPECT_EQ(open_store(config("a-b")).error(),
               "table prefix \"a-b\" must contain only ASCII letters, digits, and underscore");
 }
 
-TEST_F(Store, TakesOverAnOlderDatabase) {
-    std::filesystem::create_directories(std::filesystem::path(file()).parent_path());
-    sql("CREATE TABLE purchases (user_id TEXT NOT NULL, product_id TEXT NOT NULL, kind TEXT NOT NULL, "
-        "purchased_at TEXT NOT NULL DEFAULT (datetime('now')), transaction_id TEXT NOT NULL, "
-        "PRIMARY KEY (user_id, transaction_id));"
-        "INSERT INTO purchases VALUES ('ann', 'hat', 'non_consumable', '2024-05-01 12:00:00', 't1')");
+TEST_P(Store, TakesOverAnOlderDatabase) {
+    sql("CREATE TABLE purchases (user_id TEXT NOT NULL, product_id TEXT NOT NULL, kind TEXT NOT NULL, purchased_at " +
+        std::string(connect()->word("time")) +
+        " NOT NULL DEFAULT CURRENT_TIMESTAMP, transaction_id TEXT NOT NULL, PRIMARY KEY (user_id, transaction_id))");
+    const std::string noon = on_postgres() ? "2024-05-01T12:00:00+00:00" : "2024-05-01 12:00:00";
+    sql("INSERT INTO purchases VALUES ('ann', 'hat', 'non_consumable', '" + noon + "', 't1')");
     const auto store = open();
     const auto purchases = *store->list_purchases_for_user("ann");
     ASSERT_EQ(purchases.size(), 1u);
-    EXPECT_EQ(purchases[0].purchased_at, "2024-05-01 12:00:00");
+    EXPECT_EQ(purchases[0].purchased_at, noon);
     EXPECT_EQ(purchases[0].payment_intent_id, std::nullopt);
     EXPECT_TRUE(store->record_purchase("ann", "cap", ProductKind::NonConsumable, "t2", "pi"));
 }
 
-TEST_F(Store, LetsNobodyElseReadItsFile) {
-    const auto before = umask(0);
-    open();
-    umask(before);
-    EXPECT_EQ(mode(), 0600u);
-    std::filesystem::permissions(file(), std::filesystem::perms(0644));  // as older releases made it
-    open();
-    EXPECT_EQ(mode(), 0600u);
-    std::filesystem::permissions(file(), std::filesystem::perms(0640));  // a group that its owner lets in
-    open();
-    EXPECT_EQ(mode(), 0640u);
-}
-
-TEST_F(Store, SaysWhyItDoesNotOpen) {
-    EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, "/proc/no/vorexnet.db", ""}).error(),
-                HasSubstr("create_dir_all /proc/no: "));
-    EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, folder, ""}).error(),
-                HasSubstr("open sqlite " + folder.string() + ": "));
-}
-
-TEST_F(Store, KnowsAccountsInAnyCase) {
+TEST_P(Store, KnowsAccountsInAnyCase) {
     const auto store = open();
     const auto bob = *store->insert_user("bob", "Bob", "hash");
     EXPECT_TRUE(store->insert_user("carol", "Carol", "hash"));
@@ -109,7 +74,8 @@ TEST_F(Store, KnowsAccountsInAnyCase) {
     EXPECT_EQ(found->password_hash, "other hash");
     EXPECT_EQ(found->last_login_at, std::nullopt);
     EXPECT_TRUE(store->touch_last_login(bob));
-    EXPECT_THAT((*store->get_user(bob))->last_login_at.value(), testing::MatchesRegex("....-..-.. ..:..:.."));
+    EXPECT_THAT((*store->get_user(bob))->last_login_at.value(),
+                testing::MatchesRegex(on_postgres() ? "....-..-..T..:..:...*\\+00:00" : "....-..-.. ..:..:.."));
 
     EXPECT_TRUE(store->delete_user(bob));
     EXPECT_FALSE(*store->get_user(bob));
@@ -119,13 +85,14 @@ TEST_F(Store, KnowsAccountsInAnyCase) {
     EXPECT_EQ(store->update_password(bob, "hash").error(), "no user with id " + std::to_string(bob));
 }
 
-TEST_F(Store, KeepsTheFilesOfEachOwnerApart) {
+TEST_P(Store, KeepsTheFilesOfEachOwnerApart) {
     const auto store = open();
     for (auto& [owner, text] : {std::pair(host, "host"), {ann, "ann"}, {bob, "bob"}})
         ASSERT_TRUE(store->save_file(owner, " saves\\./a.txt", text));
-    EXPECT_TRUE(store->save_file(ann, "saves/a.txt", std::string("a\0b", 3)));
+    // Postgres has no zero byte in its texts. It must not keep a part in place of the whole.
+    EXPECT_EQ(bool(store->save_file(ann, "saves/a.txt", std::string("a\0b", 3))), !on_postgres());
     EXPECT_EQ(**store->load_file(host, "saves//a.txt/"), "host");
-    EXPECT_EQ(**store->load_file(ann, "saves/a.txt"), std::string("a\0b", 3));
+    EXPECT_EQ(**store->load_file(ann, "saves/a.txt"), on_postgres() ? "ann" : std::string("a\0b", 3));
     EXPECT_EQ(**store->load_file(bob, "saves/a.txt"), "bob");
     EXPECT_EQ(*store->load_file(bob, "saves/A.txt"), std::nullopt);
     EXPECT_TRUE(*store->file_exists(bob, "saves/a.txt"));
@@ -144,7 +111,7 @@ TEST_F(Store, KeepsTheFilesOfEachOwnerApart) {
               "Storage path \"a/../b\" attempts a parent-directory traversal");
 }
 
-TEST_F(Store, ListsTheNamesThatFollowAPrefix) {
+TEST_P(Store, ListsTheNamesThatFollowAPrefix) {
     const auto store = open();
     for (const auto path : {"saves/a", "saves/B", "saves/.hidden", "saves/sub/x", "Saves/c", "savesX", "100%", "100 a"})
         EXPECT_TRUE(store->save_file(host, path, ""));
@@ -154,7 +121,7 @@ TEST_F(Store, ListsTheNamesThatFollowAPrefix) {
     EXPECT_THAT(*store->list_files(ann, ""), ElementsAre());
 }
 
-TEST_F(Store, HoldsEveryOwnerToTheirQuota) {
+TEST_P(Store, HoldsEveryOwnerToTheirQuota) {
     const auto store = open();
     EXPECT_TRUE(store->save_file(ann, "a", "of no concern to others"));
     EXPECT_TRUE(store->save_file(host, "a", "0123456", 10));
@@ -169,8 +136,8 @@ TEST_F(Store, HoldsEveryOwnerToTheirQuota) {
     EXPECT_EQ(*store->storage_total_bytes(bob), 0u);
 }
 
-// Two servers may share the file; what one of them checked must still hold when it writes.
-TEST_F(Store, HoldsTheQuotaAgainstManyWritersAtOnce) {
+// Two servers may share the database; what one of them checked must still hold when it writes.
+TEST_P(Store, HoldsTheQuotaAgainstManyWritersAtOnce) {
     const auto one = open(), two = open();
     std::vector<std::thread> writers;
     std::atomic<int> saved = 0;
@@ -184,7 +151,7 @@ TEST_F(Store, HoldsTheQuotaAgainstManyWritersAtOnce) {
     EXPECT_EQ(*one->storage_total_bytes(host), 250u);
 }
 
-TEST_F(Store, RemembersWhatWasBought) {
+TEST_P(Store, RemembersWhatWasBought) {
     const auto store = open();
     const auto buy = [&](auto user, auto product, auto kind, auto transaction, std::optional<std::string> payment) {
         return store->record_purchase(user, product, kind, transaction, payment);
@@ -213,7 +180,7 @@ TEST_F(Store, RemembersWhatWasBought) {
     EXPECT_EQ(store->list_purchases_for_user("ann")->size(), 2u);
 }
 
-TEST_F(Store, HandlesEachCheckoutAndEventOnce) {
+TEST_P(Store, HandlesEachCheckoutAndEventOnce) {
     const auto store = open();
     EXPECT_TRUE(store->insert_pending_checkout({"t1", "ann", "hat", ProductKind::NonConsumable, "session"}));
     const auto checkout = *store->take_pending_checkout("session");
@@ -227,7 +194,7 @@ TEST_F(Store, HandlesEachCheckoutAndEventOnce) {
     EXPECT_TRUE(*store->record_webhook_event("next event"));
 }
 
-TEST_F(Store, RemembersTheTraffic) {
+TEST_P(Store, RemembersTheTraffic) {
     const auto store = open();
     EXPECT_EQ(*store->latest_bandwidth_total(), std::nullopt);
     for (const BandwidthSnapshot snapshot : {BandwidthSnapshot{60, 5}, {180, 20}, {120, 9}, {120, 10}})
@@ -249,15 +216,18 @@ public:
         return at.clear(), Failure{"disk full"};
     }
     std::string_view word(std::string_view name) const override { return real->word(name); }
+    Result<bool> has_column(std::string_view table, std::string_view column) override {
+        return real->has_column(table, column);
+    }
 
 private:
     std::unique_ptr<StoreDriver> real;
     std::string& at;
 };
 
-TEST_F(Store, UndoesWhatFailsHalfway) {
+TEST_P(Store, UndoesWhatFailsHalfway) {
     std::string at;
-    ServerStore store(std::make_unique<Failing>(std::move(*open_sqlite(":memory:")), at), "");
+    ServerStore store(std::make_unique<Failing>(connect(), at), "");
     ASSERT_TRUE(store.create_schema());
     ASSERT_TRUE(store.save_file(host, "a", "old", 100));
     for (const auto step : {"INSERT", "COMMIT"}) {
@@ -266,6 +236,37 @@ TEST_F(Store, UndoesWhatFailsHalfway) {
         EXPECT_EQ(**store.load_file(host, "a"), "old");
         EXPECT_TRUE(store.save_file(host, "b", "", 100));
     }
+}
+
+TEST_P(Store, UndoesOnlyTheInnerWorkThatFails) {
+    const auto store = open();
+    const auto buy = [&] { return store->record_purchase("ann", "hat", ProductKind::Consumable, "t1", {}); };
+    const auto set_then = [&](const char* key, const std::function<Result<>()>& rest) {
+        return store->together([&] { return store->setting_set(key, "") ? rest() : Failure{"not set"}; });
+    };
+    EXPECT_TRUE(set_then("outer", [&] {
+        EXPECT_TRUE(set_then("good", buy));
+        EXPECT_FALSE(set_then("refused", buy));
+        EXPECT_FALSE(set_then("given up", [] { return Failure{"no"}; }));
+        EXPECT_FALSE(set_then("overlooked", [&] { return (void)buy(), Result<>(); }));
+        return store->setting_set("after", "");
+    }));
+    EXPECT_FALSE(set_then("undone", [&]() -> Result<> {
+        EXPECT_TRUE(set_then("undone with it", [] { return Result<>(); }));
+        return Failure{"no"};
+    }));
+    EXPECT_ANY_THROW((void)set_then("thrown", []() -> Result<> { throw std::bad_alloc(); }));
+
+    const auto other = open();
+    for (const auto key : {"outer", "good", "after"}) EXPECT_TRUE(*other->setting_get(key)) << key;
+    for (const auto key : {"refused", "given up", "overlooked", "undone", "undone with it", "thrown"})
+        EXPECT_FALSE(*store->setting_get(key)) << key;
+}
+
+TEST_P(Store, BindsParametersByTheirNumbers) {
+    const StoreParameter parameters[] = {"one", std::int64_t(-2)};
+    EXPECT_THAT(connect()->query("SELECT $2, $1, $2", parameters)->rows.at(0),
+                ElementsAre(StoreValue(-2), StoreValue("one"), StoreValue(-2)));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // What the store needs of a database. Everything else about SQL is the same for all of them.
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -28,9 +29,11 @@ public:
     /// Runs one statement; `$1` stands for the first parameter. Fails with the database's own words.
     virtual Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) = 0;
 
-    /// How this database writes what the others write differently: `begin`, `column`, `i64`, `id`, `name`, `size`,
-    /// `time`. Empty for any other name.
+    /// How this database writes what the others write differently: `begin`, `i64`, `id`, `name`, `size`, `time`.
+    /// Empty for any other name.
     virtual std::string_view word(std::string_view name) const = 0;
+
+    virtual Result<bool> has_column(std::string_view table, std::string_view column) = 0;
 
     /// The file that everything lies in; empty when it isn't in one.
     virtual std::string file() const { return {}; }
@@ -38,5 +41,10 @@ public:
 
 /// Opens the file, or makes it together with the folders that are missing.
 Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path);
+
+/// Connects, and again whenever the connection was lost between two transactions. A statement fails when the database
+/// has been silent for `patience`. Transactions of all servers with the same table prefix take turns.
+Result<std::unique_ptr<StoreDriver>> open_postgres(const std::string& address, std::string_view table_prefix,
+                                                   std::chrono::seconds patience = std::chrono::seconds(10));
 
 }  // namespace vorex

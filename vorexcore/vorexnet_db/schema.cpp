@@ -1,5 +1,5 @@
 #include "vorexcore/vorexnet_db/names.h"
-#include "vorexcore/vorexnet_db/together.h"
+#include "vorexcore/vorexnet_db/store.h"
 
 namespace vorex {
 
@@ -67,9 +67,9 @@ Result<> ServerStore::create_schema() {
     return together([&]() -> Result<> {
         for (const auto statement : schema) TRY(ask(statement).in("schema migrate: "));
         // Purchases recorded by older releases don't know their payment.
-        const auto added = ask("ALTER TABLE {purchases} ADD {column} payment_intent_id TEXT");
-        if (!added && added.error().find("duplicate column name") == std::string::npos)
-            return Failure{"ALTER purchases add payment_intent_id: " + added.error()};
+        constexpr std::string_view step = "ALTER purchases add payment_intent_id: ";
+        if (!TRY(driver->has_column(prefix + "purchases", "payment_intent_id").in(step)))
+            TRY(ask("ALTER TABLE {purchases} ADD COLUMN payment_intent_id TEXT").in(step));
         TRY(ask("CREATE INDEX IF NOT EXISTS {purchases_pi_idx} ON {purchases} (payment_intent_id) "
                 "WHERE payment_intent_id IS NOT NULL")
                 .in("CREATE INDEX purchases_pi: "));
@@ -79,9 +79,9 @@ Result<> ServerStore::create_schema() {
 
 Result<std::unique_ptr<ServerStore>> open_store(const StoreConfig& config) {
     TRY(validate_table_prefix(config.table_prefix));
-    if (config.backend == StoreConfig::Backend::postgres)
-        return Failure{"this server was built without support for Postgres"};
-    auto store = std::make_unique<ServerStore>(TRY(open_sqlite(config.address)), config.table_prefix);
+    auto driver = config.backend == StoreConfig::Backend::postgres ? open_postgres(config.address, config.table_prefix)
+                                                                   : open_sqlite(config.address);
+    auto store = std::make_unique<ServerStore>(TRY(std::move(driver)), config.table_prefix);
     TRY(store->create_schema());
     return store;
 }

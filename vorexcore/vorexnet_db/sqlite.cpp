@@ -35,8 +35,11 @@ public:
                                              &statement, nullptr) != SQLITE_OK)
             return fault();
         const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> running(statement, finish);
-        for (int place = 1; const auto& parameter : parameters)
-            if (!bind(statement, place++, parameter)) return fault();
+        // To SQLite `$2` is a name, and names get their places in the order in which they first appear.
+        for (int number = 1; const auto& parameter : parameters) {
+            const int place = sqlite3_bind_parameter_index(statement, fmt::format("${}", number++).c_str());
+            if (!bind(statement, place, parameter)) return fault();
+        }
 
         StoreAnswer answer;
         int state;
@@ -53,7 +56,6 @@ public:
     std::string_view word(std::string_view name) const override {
         constexpr std::pair<std::string_view, std::string_view> words[] = {
             {"begin", "BEGIN IMMEDIATE"},  // a lock taken only when writing begins could be refused halfway
-            {"column", "COLUMN"},
             {"i64", "INTEGER"},
             {"id", "INTEGER PRIMARY KEY AUTOINCREMENT"},
             {"name", "username COLLATE NOCASE"},
@@ -63,6 +65,11 @@ public:
         for (auto& [known, text] : words)
             if (known == name) return text;
         return {};
+    }
+
+    Result<bool> has_column(std::string_view table, std::string_view column) override {
+        const StoreParameter names[] = {table, column};
+        return !TRY(query("SELECT 1 FROM pragma_table_info($1) WHERE name = $2", names)).rows.empty();
     }
 
     std::string file() const override {

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "vorexcore/vorexnet_db/names.h"
-#include "vorexcore/vorexnet_db/together.h"
 #include "vorexcrypto/encoding.h"
 
 namespace vorex {
@@ -121,7 +121,38 @@ Result<StoreAnswer> ServerStore::ask(std::string_view sql, std::initializer_list
     }
     text += sql;
     const std::lock_guard hold(lock);
-    return driver->query(text, parameters);
+    if (transaction_fault) return Failure{*transaction_fault};
+    auto answer = driver->query(text, parameters);
+    // After a failure Postgres takes nothing but the way back, and SQLite may have left the transaction by itself.
+    if (!answer && depth > 0) transaction_fault = answer.error();
+    return answer;
+}
+
+Result<> ServerStore::together(const std::function<Result<>()>& work) {
+    const std::lock_guard hold(lock);
+    const bool is_outermost = depth == 0;
+    const auto undo = [&] {
+        --depth;
+        const auto fault = std::exchange(transaction_fault, std::nullopt);
+        const bool undone = is_outermost ? bool(ask("ROLLBACK")) : ask("ROLLBACK TO part") && ask("RELEASE part");
+        if (!undone && !is_outermost && fault) transaction_fault = fault;  // it says more than the missing savepoint
+    };
+
+    TRY(ask(is_outermost ? "{begin}" : "SAVEPOINT part"));
+    ++depth;
+    Result<> outcome;
+    try {
+        outcome = work();
+        if (outcome) outcome = done("", ask(is_outermost ? "COMMIT" : "RELEASE part"));
+    } catch (...) {
+        undo();
+        throw;
+    }
+    if (outcome)
+        --depth;
+    else
+        undo();
+    return outcome;
 }
 
 // Settings

@@ -1,6 +1,7 @@
 // What the server keeps: settings, accounts, files that games saved, purchases and traffic figures.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <memory>
 #include <mutex>
@@ -101,6 +102,10 @@ public:
     /// False for an event that came before.
     Result<bool> record_webhook_event(std::string_view event_id);
 
+    /// Runs several operations as one, while other threads wait: what they changed is undone when the work fails, or
+    /// when the database has refused one of them. It may nest; an inner one that fails undoes only its own work.
+    Result<> together(const std::function<Result<>()>& work);
+
     /// The file that holds it all, secrets included; empty when there is none.
     std::string file() const { return driver->file(); }
 
@@ -114,11 +119,10 @@ private:
     /// Asks about the owner's files whose path compares so with the given one.
     Result<StoreAnswer> ask_files(const FileOwner& owner, std::string_view what, std::string_view compare,
                                   std::string_view path);
-    /// Runs several statements as one: what they changed is undone when one fails.
-    template <class Work>
-    Result<> together(Work work);
 
-    std::recursive_mutex lock;  // held by each statement, and by `together` around several
+    std::recursive_mutex lock;                     // held by each statement, and by `together` around several
+    int depth = 0;                                 // of `together`
+    std::optional<std::string> transaction_fault;  // why the innermost one can only be undone
     std::unique_ptr<StoreDriver> driver;
     std::string prefix;
 };

@@ -1,0 +1,83 @@
+// What only a store at the other end of a connection has to get right.
+#include <gmock/gmock.h>
+
+#include "both_databases.h"
+
+using namespace vorex;
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+
+class Postgres : public testing::Test {
+protected:
+    Postgres() { database.clear(); }
+    std::unique_ptr<ServerStore> open(const std::string& more = "") const {
+        return opened({StoreConfig::Backend::postgres, database.address() + more});
+    }
+
+    TestPostgres& database = shared_postgres();
+};
+
+TEST_F(Postgres, SaysWhyItDoesNotOpenWithoutThePassword) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"postgres://ann:se/cret@db/games", "invalid postgres url: "},
+        {"password=secret nonsense", "invalid postgres url: "},
+        {"postgres://ann:secret@127.0.0.1:1/games", "postgres pool get for migrate: "},
+        {database.address() + " dbname=none password=secret", "postgres pool get for migrate: "},
+        {database.address() + " sslmode=always", "postgres pool get for migrate: "},
+    };
+    for (const auto& [address, beginning] : cases)
+        EXPECT_THAT(open_store({StoreConfig::Backend::postgres, address}).error(),
+                    AllOf(StartsWith(beginning), Not(HasSubstr("cret")), Not(HasSubstr("\n"))));
+}
+
+TEST_F(Postgres, TellsTimesInUtcAndKeepsItsNoticesToItself) {
+    open();
+    database.run(
+        "INSERT INTO users (username, display_name, password_hash, created_at, last_login_at) "
+        "VALUES ('ann', 'Ann', '', '1999-12-31 23:59:59.25+00', '2024-05-01 14:00:00.000001+02')");
+    testing::internal::CaptureStderr();
+    const auto ann = open(" options='-c TimeZone=Asia/Tokyo -c DateStyle=German'")->list_users()->at(0);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(ann.created_at, "1999-12-31T23:59:59.250+00:00");
+    EXPECT_EQ(ann.last_login_at, "2024-05-01T12:00:00.000001+00:00");
+}
+
+TEST_F(Postgres, CarriesTextsLargerThanItsSocket) {
+    const auto store = open();
+    const std::string text(8 << 20, 'x');
+    ASSERT_TRUE(store->save_file({}, "large", text));
+    EXPECT_TRUE(*store->load_file({}, "large") == text);
+}
+
+TEST_F(Postgres, ConnectsAnewButNeverWithinATransaction) {
+    const auto store = open();
+    database.stop(), database.start();
+    EXPECT_TRUE(store->setting_set("after a restart", ""));
+
+    EXPECT_FALSE(store->together([&] {
+        EXPECT_TRUE(store->setting_set("first half", ""));
+        database.stop(), database.start();
+        EXPECT_FALSE(store->together([&] { return store->setting_set("inner", ""); }));
+        return store->setting_set("second half", "");
+    }));
+    for (const auto key : {"first half", "inner", "second half"}) EXPECT_FALSE(*store->setting_get(key)) << key;
+
+    database.stop();
+    EXPECT_THAT(store->list_users().error(), StartsWith("query list_users: "));
+    EXPECT_THAT(store->save_file({""}, "a", "").error(), StartsWith("player_save: empty player_id"));
+    database.start();
+    EXPECT_TRUE(*store->setting_get("after a restart"));
+}
+
+TEST_F(Postgres, GivesUpOnSilence) {
+    const auto driver = *open_postgres(database.address() + " connect_timeout=60", "", 3s);
+    EXPECT_EQ(driver->query("SELECT pg_sleep(100)", {}).error(), "no answer within 3 s");
+    EXPECT_TRUE(driver->query("SELECT 1", {}));
+}
+
+}  // namespace

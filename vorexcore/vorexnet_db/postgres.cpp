@@ -1,0 +1,229 @@
+#include <fmt/format.h>
+#include <libpq-fe.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <limits>
+
+#include "vorexcore/vorexnet_db/driver.h"
+#include "vorexcore/vorexnet_db/postgres_address.h"
+#include "vorexcore/vorexnet_db/times.h"
+#include "vorexerror/trim.h"
+
+namespace vorex {
+
+namespace {
+
+using Connection = std::unique_ptr<PGconn, decltype(&PQfinish)>;
+using Reply = std::unique_ptr<PGresult, decltype(&PQclear)>;
+
+// The numbers under which Postgres knows its types.
+constexpr Oid any_type = 0, bigint_type = 20, smallint_type = 21, integer_type = 23, text_type = 25,
+              varchar_type = 1043, time_type = 1184;
+constexpr int as_text = 0, as_binary = 1;
+
+/// The library's messages go on with advice on further lines.
+Failure first_line(std::string_view message) { return {std::string(trim(message.substr(0, message.find('\n'))))}; }
+
+/// The parameters of a statement as the library takes them. Texts go in binary form, with their length: in the other
+/// form a zero byte would end them without a word, while so the database refuses them.
+class Parameters {
+public:
+    explicit Parameters(std::span<const StoreParameter> given) {
+        digits.reserve(given.size());  // `values` points into them
+        for (const auto& parameter : given) {
+            if (auto* number = std::get_if<std::int64_t>(&parameter))
+                add(bigint_type, digits.emplace_back(std::to_string(*number)).c_str(), 0, as_text);
+            else if (auto* text = std::get_if<std::string_view>(&parameter))
+                add(text_type, text->data() ? text->data() : "", text->size(), as_binary);
+            else
+                add(any_type, nullptr, 0, as_text);
+        }
+    }
+
+    bool send(PGconn* connection, const std::string& sql) const {
+        return PQsendQueryParams(connection, sql.c_str(), int(types.size()), types.data(), values.data(),
+                                 lengths.data(), forms.data(), as_binary);
+    }
+
+private:
+    void add(Oid type, const char* value, std::size_t length, int form) {
+        types.push_back(type);
+        values.push_back(value);
+        lengths.push_back(int(std::min<std::size_t>(length, std::numeric_limits<int>::max())));  // refused as too long
+        forms.push_back(form);
+    }
+
+    std::vector<Oid> types;
+    std::vector<const char*> values;
+    std::vector<int> lengths, forms;
+    std::vector<std::string> digits;
+};
+
+/// With a sign, the highest byte first.
+std::int64_t number_of(std::string_view bytes) {
+    std::uint64_t bits = !bytes.empty() && bytes[0] & 0x80 ? ~std::uint64_t() : 0;
+    for (const unsigned char byte : bytes) bits = bits << 8 | byte;
+    return std::int64_t(bits);
+}
+
+/// Answers come in binary form, in which a time depends neither on the database's zone nor on its style of dates.
+Result<StoreValue> value_at(const PGresult* reply, int row, int column) {
+    using namespace std::chrono;
+    if (PQgetisnull(reply, row, column)) return StoreValue();
+    const std::string_view bytes(PQgetvalue(reply, row, column), std::size_t(PQgetlength(reply, row, column)));
+    switch (PQftype(reply, column)) {
+        case smallint_type:
+        case integer_type:
+        case bigint_type: return StoreValue(number_of(bytes));
+        case text_type:
+        case varchar_type: return StoreValue(std::string(bytes));
+        case time_type: {
+            constexpr microseconds reach = years(200);  // of the clock's numbers; Postgres even knows 'infinity'
+            const auto since_2000 = std::clamp(microseconds(number_of(bytes)), -reach, reach);
+            return StoreValue(datetime_to_rfc3339(sys_days(2000y / January / 1) + since_2000));
+        }
+        default:
+            return Failure{fmt::format("Invalid column type at index: {}, name: {}", column, PQfname(reply, column))};
+    }
+}
+
+Result<StoreAnswer> answer_of(PGresult* reply) {
+    StoreAnswer answer{.changed = std::strtoll(PQcmdTuples(reply), nullptr, 10)};
+    for (int row = 0; row < PQntuples(reply); ++row) {
+        auto& values = answer.rows.emplace_back();
+        for (int column = 0; column < PQnfields(reply); ++column) values.push_back(TRY(value_at(reply, row, column)));
+    }
+    return answer;
+}
+
+class PostgresDriver : public StoreDriver {
+public:
+    PostgresDriver(std::string address, std::string_view table_prefix, std::chrono::seconds patience)
+        : address(std::move(address)),
+          // The lock is what SQLite's is for its file: what a transaction has read still holds when it writes.
+          begin(fmt::format("BEGIN ISOLATION LEVEL READ COMMITTED; "
+                            "SELECT pg_advisory_xact_lock(hashtext(lower('vorexnet {}')))",
+                            table_prefix)),
+          patience(patience) {}
+
+    Result<> connect() {
+        // What stands before the address may be overruled by it.
+        const auto seconds = std::to_string(patience.count());
+        const char* const names[] = {"connect_timeout", "fallback_application_name", "dbname", "client_encoding", {}};
+        const char* const values[] = {seconds.c_str(), "vorexnet-server", address.c_str(), "UTF8", {}};
+        connection.reset(PQconnectdbParams(names, values, true));
+        if (PQstatus(connection.get()) != CONNECTION_OK || PQsetnonblocking(connection.get(), true)) return give_up();
+        PQsetNoticeReceiver(
+            connection.get(), [](void*, const PGresult*) {}, nullptr);
+        return {};
+    }
+
+    Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
+        if (!in_transaction) {
+            // Between statements the database has nothing to say but good-bye.
+            if (!connection || wait_for(POLLIN, {})) TRY(connect());
+        } else if (!connection) {
+            in_transaction = sql != "ROLLBACK";
+            return Failure{"the connection was lost within a transaction"};
+        }
+        if (sql == begin) return start_transaction();
+        if (sql == "ROLLBACK") in_transaction = false;
+        if (!Parameters(parameters).send(connection.get(), sql)) return give_up();
+        const auto reply = TRY(receive());
+        if (sql == "COMMIT") in_transaction = false;
+        return answer_of(reply.get());
+    }
+
+    std::string_view word(std::string_view name) const override {
+        const std::pair<std::string_view, std::string_view> words[] = {
+            {"begin", begin},
+            {"i64", "BIGINT"},
+            {"id", "BIGSERIAL PRIMARY KEY"},
+            {"name", "LOWER(username)"},
+            {"size", "OCTET_LENGTH(content)"},
+            {"time", "TIMESTAMPTZ"},
+        };
+        const auto* found = std::ranges::find(words, name, [](const auto& word) { return word.first; });
+        return found == std::end(words) ? std::string_view() : found->second;
+    }
+
+    Result<bool> has_column(std::string_view table, std::string_view column) override {
+        const StoreParameter names[] = {table, column};
+        return !TRY(query("SELECT 1 FROM pg_attribute WHERE attrelid = to_regclass($1) AND attname = $2", names))
+                    .rows.empty();
+    }
+
+private:
+    Result<StoreAnswer> start_transaction() {
+        if (!PQsendQuery(connection.get(), begin.c_str())) return give_up();
+        if (const auto reply = receive(); !reply) return give_up(reply.error());  // it may be half begun
+        in_transaction = true;
+        return StoreAnswer();
+    }
+
+    /// Sends what is left to send and gives the last reply.
+    Result<Reply> receive() {
+        for (int unsent; (unsent = PQflush(connection.get()));) {
+            if (unsent < 0) return give_up();
+            TRY(hear(POLLIN | POLLOUT));
+        }
+        Reply last(nullptr, PQclear);
+        for (;;) {
+            while (PQisBusy(connection.get())) TRY(hear(POLLIN));
+            PGresult* next = PQgetResult(connection.get());
+            if (!next) break;
+            last.reset(next);
+        }
+        const auto status = PQresultStatus(last.get());
+        if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) return last;
+        // Without the details, which quote the values.
+        const char* refusal = PQresultErrorField(last.get(), PG_DIAG_MESSAGE_PRIMARY);
+        if (!refusal || PQstatus(connection.get()) != CONNECTION_OK) return give_up();
+        return Failure{refusal};
+    }
+
+    Result<> hear(short events) {
+        if (!wait_for(events, patience)) return give_up(fmt::format("no answer within {} s", patience.count()));
+        if (!PQconsumeInput(connection.get())) return give_up();
+        return {};
+    }
+
+    bool wait_for(short events, std::chrono::milliseconds longest) const {
+        pollfd socket{.fd = PQsocket(connection.get()), .events = events};
+        int ready;
+        do ready = ::poll(&socket, 1, int(longest.count()));
+        while (ready < 0 && errno == EINTR);
+        return ready > 0;
+    }
+
+    Failure give_up() { return give_up(PQerrorMessage(connection.get())); }
+    Failure give_up(std::string_view why) {
+        auto failure = first_line(why);
+        connection.reset();
+        return failure;
+    }
+
+    const std::string address, begin;
+    const std::chrono::seconds patience;
+    Connection connection{nullptr, PQfinish};  // none after it was lost
+    bool in_transaction = false;               // as the store sees it: a new connection would know nothing of it
+};
+
+}  // namespace
+
+Result<std::unique_ptr<StoreDriver>> open_postgres(const std::string& address, std::string_view table_prefix,
+                                                   std::chrono::seconds patience) {
+    // Not in the library's words, which quote the address with its password.
+    if (!is_readable_postgres_address(address))
+        return Failure{
+            "invalid postgres url: expected postgres://user:password@host/database, with characters such as @ and / "
+            "in the password percent-encoded, or pairs such as host=… user=…"};
+    auto driver = std::make_unique<PostgresDriver>(address, table_prefix, patience);
+    TRY(driver->connect().in("postgres pool get for migrate: "));
+    return driver;
+}
+
+}  // namespace vorex
