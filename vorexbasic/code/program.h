@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -38,12 +37,12 @@ struct Constant {
 };
 
 struct Basic2Function {
-    std::string name;                      // as messages spell it
-    std::vector<std::string> parameters;   // a method's begin with "self", a setter's with " value"
-    std::vector<std::string> local_names;  // of every local: parameters, captured values, its own; " x" is hidden
-    std::vector<std::string> namespace_path;
-    std::optional<std::uint32_t> rest_index;               // the parameter that takes what is left
-    std::optional<std::uint32_t> host_number;              // the operand of Host, if that is its body
+    std::string name;                          // as messages spell it
+    std::vector<std::string> parameters;       // a method's begin with "self", a setter's with " value"
+    std::vector<std::string> local_names;      // of every local: parameters, captured values, its own; " x" is hidden
+    std::string namespace_path;                // in which its body looks for names: "game.ui.draw"
+    std::optional<std::uint32_t> rest_index;   // the parameter that takes what is left
+    std::optional<std::uint32_t> host_number;  // the operand of Host, if that is its body
     bool accepts_errors = false, accepts_futures = false;  // of a host function
     std::uint32_t entry = 0, end = 0;                      // its code; both 0 for a number that has no function
     std::uint32_t line = 0;                                // of its FUNCTION line; 0 for the host's
@@ -81,15 +80,10 @@ struct Basic2Program {
 
     std::vector<VorexError> warnings;
 
-    // What the compiler needs to add code later. Names are qualified, and in small letters.
-    using Numbers = std::map<std::string, std::uint32_t, std::less<>>;
-    using Names = std::set<std::string, std::less<>>;
-    Numbers function_numbers, constructor_numbers, type_numbers;
-    Names global_variables, atomic_globals, constant_globals, enum_members;
-    std::map<std::uint32_t, std::vector<std::string>> captures;
-    std::map<std::uint32_t, std::uint32_t> host_variants;  // a settable function's setter
+    /// The script's functions and those of the host's that it names, by qualified names in small letters.
+    std::map<std::string, std::uint32_t, std::less<>> function_numbers;
 
-    std::shared_ptr<const Symbols> symbols;
+    std::shared_ptr<const Symbols> symbols;  // what the compiler needs to add code later
     std::shared_ptr<const Messages> messages;
 };
 

@@ -56,7 +56,7 @@ std::shared_ptr<const Basic2Program> compile_program(const HostDeclarations& hos
 /// Where new code runs: in a stopped call, or, left empty, on its own.
 struct SnippetContext {
     std::vector<std::string> locals;  // by slot; the snippet's parameters, which `Op::Evaluated` hands back
-    std::vector<std::string> namespace_path;
+    std::string namespace_path;
     bool in_function = false;
     bool evaluate = false;  // a lone expression is returned
 };

@@ -10,16 +10,13 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-const std::string& name_of(const std::string& name) { return name; }
-const std::string& name_of(const ByName<FunctionDeclaration>::value_type& entry) { return entry.first; }
-
 /// What stands in a namespace itself, not in one inside it or in a type; nothing if that is nothing.
 template <class Sorted>
 std::optional<Names> directly_in(const Sorted& all, const std::string& space) {
     const std::string prefix = space + ".";
     Names found;
-    for (auto next = all.lower_bound(prefix); next != all.end() && name_of(*next).starts_with(prefix); ++next)
-        if (name_of(*next).find_first_of(".:", prefix.size()) == std::string::npos) found.push_back(name_of(*next));
+    for (auto next = all.lower_bound(prefix); next != all.end() && key_of(*next).starts_with(prefix); ++next)
+        if (key_of(*next).find_first_of(".:", prefix.size()) == std::string::npos) found.push_back(key_of(*next));
     if (found.empty()) return {};
     return found;
 }
@@ -40,7 +37,8 @@ public:
     }
 
     void run() {
-        for (KeywordBinding& binding : table.pending_keywords) in_file(std::string(binding.file), [&] { finish(binding); });
+        for (KeywordBinding& binding : table.pending_keywords)
+            in_file(std::string(binding.file), [&] { finish(binding); });
         table.pending_keywords.clear();
         for (auto& entry : table.functions) in_file(entry.second.file, [&] { finish(entry.second); });
         for (const auto& entry : table.types)
@@ -62,7 +60,8 @@ private:
         if (binding.form == BindForm::handler || binding.form == BindForm::text || binding.form == BindForm::async) {
             // The last one gets the block, the text or the call.
             if (parameters.empty() || parameters.back().rest)
-                fail_at(binding.line, "handler-needs-parameter", {{"bind", binding.spelled}, {"name", binding.function}});
+                fail_at(binding.line, "handler-needs-parameter",
+                        {{"bind", binding.spelled}, {"name", binding.function}});
             parameters = parameters.first(parameters.size() - 1);
         }
         if (!binding.closer.empty()) binding.closer = bound_function(binding, binding.closer).name;
@@ -117,7 +116,8 @@ private:
         allow.modifiers.clear();
         allow.keywords.clear();
         for (const std::string& item : allow.items) {
-            const Names its_modifiers = modifiers_named(item, owner.path), its_keywords = keywords_named(item, owner.path);
+            const Names its_modifiers = modifiers_named(item, owner.path),
+                        its_keywords = keywords_named(item, owner.path);
             if (its_modifiers.empty() && its_keywords.empty())
                 fail_at(owner.line, "bind-unknown-modifier", {{"bind", shown}, {"name", item}});
             for (const std::string& name : its_keywords)
@@ -131,8 +131,9 @@ private:
     }
 
     void check_type(const std::string& written, const Declaration& owner, std::uint32_t line) const {
-        constexpr std::string_view built_in[] = {"any",   "boolean", "integer", "float",    "string", "coordinate", "vector",
-                                                 "range", "array",   "map",     "function", "future", "error"};
+        constexpr std::string_view built_in[] = {"any",        "boolean", "integer", "float", "string",
+                                                 "coordinate", "vector",  "range",   "array", "map",
+                                                 "function",   "future",  "error"};
         if (written.empty()) return;
         const std::string name = small_letters(written);
         if (std::ranges::count(built_in, name) == 0 && !table.find_type(path_around(owner.name), name))

@@ -208,7 +208,8 @@ Resolver::Frame& Resolver::open(Frame::Kind kind, std::string name, Basic2Statem
 }
 
 void Resolver::open_namespace(Frame::Kind kind, std::string_view written) {
-    Frame& frame = open(kind, kind == Frame::enum_ ? "ENUM" : "NAMESPACE", {Kind::namespace_, line, small_letters(written)});
+    Frame& frame =
+        open(kind, kind == Frame::enum_ ? "ENUM" : "NAMESPACE", {Kind::namespace_, line, small_letters(written)});
     frame.path = qualify_name(frame.path, frame.statement.name);
 }
 
@@ -228,9 +229,11 @@ void Resolver::close_by_end(Pair pair) {
     const std::string words = capital_letters(joined_words(pair, " ").substr(sizeof "END"));
     const Frame& frame = frames.back();
     const std::uint32_t opened = frame.statement.line;
-    if (frame.kind == Frame::root || frame.kind == Frame::literal) fail_at(line, "end-without-opener", {{"block", words}});
+    if (frame.kind == Frame::root || frame.kind == Frame::literal)
+        fail_at(line, "end-without-opener", {{"block", words}});
     if (frame.kind == Frame::do_) fail_at(line, "do-closed-by-loop", {{"found", words}, {"opened", opened}});
-    if (words != frame.name) fail_at(line, "end-mismatch", {{"found", words}, {"expected", frame.name}, {"opened", opened}});
+    if (words != frame.name)
+        fail_at(line, "end-mismatch", {{"found", words}, {"expected", frame.name}, {"opened", opened}});
     close_block();
 }
 
@@ -268,7 +271,8 @@ bool Resolver::is_closing_next(const WrittenChain& chain) const {
     const WrittenStage& stage = chain[0];
     if (chain.size() > 1 || !stage.modifiers.empty() || !has_word(stage.head(), 0, "next")) return false;
     for (const auto& atoms : stage.expressions)
-        if (atoms.size() > (&atoms == &stage.expressions[0] ? 2 : 1) || atoms.back().rule() != rule::ident) return false;
+        if (atoms.size() > (&atoms == &stage.expressions[0] ? 2 : 1) || atoms.back().rule() != rule::ident)
+            return false;
     for (const Frame& frame : frames | std::views::reverse) {
         if (frame.runs_apart()) break;
         if (frame.is(BindForm::block)) return true;

@@ -216,8 +216,11 @@ const FunctionDeclaration* Basic2Declarations::find_function(std::string_view pa
     return find_unless_shadowed(functions, shadowed, path, name);
 }
 
+const TypeDeclaration* Basic2Declarations::find_constructor(std::string_view path, std::string_view name) const {
+    return find_unless_shadowed(types, shadowed, path, name);
+}
+
 const TypeDeclaration* Basic2Declarations::find_type(std::string_view path, std::string_view name) const {
-    // Where only a type can stand, no variable hides it.
     return find_unless_shadowed(types, {}, path, name);
 }
 

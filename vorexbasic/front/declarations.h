@@ -94,6 +94,8 @@ struct Basic2Declarations {
 
     /// What a name means in a namespace, or null.
     const FunctionDeclaration* find_function(std::string_view path, std::string_view name) const;
+    const TypeDeclaration* find_constructor(std::string_view path, std::string_view name) const;
+    /// Where only a type can stand, no variable hides it.
     const TypeDeclaration* find_type(std::string_view path, std::string_view name) const;
 };
 

@@ -287,7 +287,8 @@ Arguments ExpressionBuilder::arguments(Pair paren) {
 Basic2Expr ExpressionBuilder::target(Pair pair) {
     const std::uint32_t line = source.line_of(pair);
     const auto parts = children_of(pair);
-    Basic2Expr built = parts[0].rule() == rule::ident ? make_name(small_letters(parts[0].text())) : Basic2Expr{Kind::self};
+    Basic2Expr built =
+        parts[0].rule() == rule::ident ? make_name(small_letters(parts[0].text())) : Basic2Expr{Kind::self};
     for (const Pair part : Atoms(parts).subspan(1)) {
         if (part.rule() == rule::paren)
             built = make_call(std::move(built), arguments(part), line);

@@ -19,6 +19,13 @@ inline std::string_view path_around(std::string_view name) {
     return name.substr(0, dot == name.npos ? 0 : dot);
 }
 
+/// "unit::heal", but not a function that is declared inside that.
+inline bool is_method_name(std::string_view name) { return name_after_last_dot(name).find("::") != name.npos; }
+
+/// The name in an entry of a set or a map.
+inline const std::string& key_of(const std::string& entry) { return entry; }
+const std::string& key_of(const auto& entry) { return entry.first; }
+
 /// Tries a name in a namespace, then in each around it, then alone, and answers the first that the test finds.
 template <class Test>
 auto search_outwards(std::string_view path, std::string_view name, Test&& test) {

@@ -92,14 +92,16 @@ private:
     void add_later_stages(Chain& chain, WrittenChain& written);
     Basic2Stage resolve_stage(WrittenStage& stage, bool first, std::vector<std::string>& bound_names);
     std::optional<Basic2Stage> async_stage(const WrittenStage& stage);
-    Basic2Stage keyword_stage(WrittenStage& stage, const KeywordBinding& binding, std::vector<std::string>& bound_names);
+    Basic2Stage keyword_stage(WrittenStage& stage, const KeywordBinding& binding,
+                              std::vector<std::string>& bound_names);
     Basic2Stage call_stage(WrittenStage& stage, const FunctionDeclaration& function);
     Basic2Stage plain_stage(const WrittenStage& stage, bool first);
     void drop_words(WrittenStage& stage, std::size_t count, const std::string& shown) const;
     std::vector<std::string> take_bound_names(WrittenStage& stage, const std::string& shown) const;
     Arguments arguments_of(const WrittenStage& stage);
     std::vector<Modifier> function_modifiers(const WrittenStage& stage, const FunctionDeclaration& function);
-    std::vector<Modifier> resolve_modifiers(const WrittenStage& stage, const AllowList& allow, const std::string& shown);
+    std::vector<Modifier> resolve_modifiers(const WrittenStage& stage, const AllowList& allow,
+                                            const std::string& shown);
     const KeywordBinding* visible_keyword(std::string_view words) const;
     void refuse_hidden_keyword(const std::vector<std::string>& phrases) const;
 

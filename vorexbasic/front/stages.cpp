@@ -29,7 +29,9 @@ bool is_function(Atoms atoms) {
     return items.size() == 1 && is_function(children_of(items[0]));
 }
 
-bool has_dot(Atoms atoms, std::size_t at) { return has_operator(atoms, at, ".") || has_rule(atoms, at, rule::dot_word); }
+bool has_dot(Atoms atoms, std::size_t at) {
+    return has_operator(atoms, at, ".") || has_rule(atoms, at, rule::dot_word);
+}
 bool begins_with_name_and_equals(Atoms atoms) { return has_rule(atoms, 0, rule::ident) && has_operator(atoms, 1, "="); }
 
 /// What the first words might be as a keyword, the longest first: "draw line", "draw".
@@ -48,7 +50,8 @@ std::string blocks_allowing(const Basic2Declarations& table, std::string_view wo
     std::vector<std::string> places;
     const auto note = [&](const AllowList& allow, const std::string& name) {
         const std::string shown = "`" + name + "`";
-        if (std::ranges::count(allow.keywords, words, name_after_last_dot) > 0 && (places.empty() || places.back() != shown))
+        if (std::ranges::count(allow.keywords, words, name_after_last_dot) > 0 &&
+            (places.empty() || places.back() != shown))
             places.push_back(shown);
     };
     for (const auto& [name, binding] : table.keywords) note(binding.allow, shown_keyword(name));
@@ -89,7 +92,8 @@ Basic2Stage Resolver::value_stage(const WrittenStage& stage) {
     Basic2Expr value = builder.expression(stage.head());
     if (stage.modifiers.empty()) return expression_stage(std::move(value));
 
-    const auto* function = value.kind == Kind::call ? table.find_function(path(), dotted_name(value.operands[0])) : nullptr;
+    const auto* function =
+        value.kind == Kind::call ? table.find_function(path(), dotted_name(value.operands[0])) : nullptr;
     if (!function) fail_at(line, "single-expression-expected");
     value.operands.erase(value.operands.begin());
     return {Basic2Stage::Kind::call, function->name, std::move(value.operands), function_modifiers(stage, *function)};
@@ -152,8 +156,10 @@ Basic2Stage Resolver::keyword_stage(WrittenStage& stage, const KeywordBinding& b
                                     std::vector<std::string>& bound_names) {
     const std::string shown = shown_keyword(binding.name);
     drop_words(stage, std::ranges::count(shown, ' ') + 1, shown);
-    if (binding.form == BindForm::block || binding.form == BindForm::scope) bound_names = take_bound_names(stage, shown);
-    if (binding.form == BindForm::scope && bound_names.size() > 1) fail_at(line, "scope-takes-one-name", {{"keyword", shown}});
+    if (binding.form == BindForm::block || binding.form == BindForm::scope)
+        bound_names = take_bound_names(stage, shown);
+    if (binding.form == BindForm::scope && bound_names.size() > 1)
+        fail_at(line, "scope-takes-one-name", {{"keyword", shown}});
 
     Basic2Stage resolved{Basic2Stage::Kind::keyword, binding.name, arguments_of(stage)};
     resolved.modifiers = resolve_modifiers(stage, binding.allow, shown);
@@ -168,7 +174,8 @@ Basic2Stage Resolver::keyword_stage(WrittenStage& stage, const KeywordBinding& b
 
 Basic2Stage Resolver::call_stage(WrittenStage& stage, const FunctionDeclaration& function) {
     Basic2Stage resolved{Basic2Stage::Kind::call, function.name, {}, function_modifiers(stage, function)};
-    if (const Atoms head = stage.head(); stage.expressions.size() == 1 && head.size() == 2 && has_rule(head, 1, rule::paren)) {
+    if (const Atoms head = stage.head();
+        stage.expressions.size() == 1 && head.size() == 2 && has_rule(head, 1, rule::paren)) {
         resolved.arguments = builder.arguments(head[1]);
     } else {
         drop_words(stage, 1, capital_letters(function.name));
@@ -233,7 +240,8 @@ std::vector<Modifier> Resolver::resolve_modifiers(const WrittenStage& stage, con
     std::vector<Modifier> modifiers;
     for (const Pair pair : stage.modifiers) {
         const Pair written = pair.child();
-        const std::string name = written.rule() == rule::path ? joined_words(written, ".") : small_letters(written.text());
+        const std::string name =
+            written.rule() == rule::path ? joined_words(written, ".") : small_letters(written.text());
         const auto refuse = [&](std::string_view code) {
             fail_at(source.line_of(pair), code, {{"modifier", name}, {"keyword", shown}});
         };
@@ -248,7 +256,10 @@ std::vector<Modifier> Resolver::resolve_modifiers(const WrittenStage& stage, con
 
         if (allow.rest_target.empty() || name.find('.') != name.npos) refuse("modifier-not-allowed");
         Arguments values = builder.arguments(pair.find(rule::paren));
-        if (values.size() > 1 || (values.size() == 1 && values[0].spread)) refuse("modifier-takes-one-value");
+        if (values.size() > 1) refuse("modifier-takes-one-value");
+        if (!values.empty() &&
+            (values[0].spread || begins_with_name_and_equals(children_of(pair.find(rule::paren).child()))))
+            refuse("modifier-takes-one-value");
         for (const Modifier& earlier : modifiers)
             if (!earlier.rest_target.empty() && earlier.name == name) refuse("modifier-given-twice");
         modifiers.push_back({name, std::move(values), allow.rest_target});
