@@ -7,6 +7,8 @@
 #include <functional>
 #include <optional>
 #include <stop_token>
+#include <type_traits>
+#include <utility>
 
 namespace vorex {
 
@@ -44,6 +46,9 @@ public:
 
     virtual void lend() noexcept = 0;
     virtual void take_back() noexcept = 0;
+    /// The newest hook chooses where a wait happens: an engine that is bound to this thread may hand it to another
+    /// one, and serve its calls meanwhile. Returns when the wait is over, and throws what it threw.
+    virtual void carry_out(const std::function<void()>& wait) { wait(); }
 
     /// Makes a hook the newest of this thread, or none, and answers which one was.
     static WaitingHook* set_newest(WaitingHook* hook);
@@ -69,7 +74,14 @@ auto channel_blocking(Operation&& operation) {
         }
         WaitingHook* const hook;
     } lent(WaitingHook::set_newest(nullptr));
-    return operation();
+    if (!lent.hook) return operation();
+    if constexpr (std::is_void_v<decltype(operation())>) {
+        lent.hook->carry_out(std::ref(operation));
+    } else {
+        std::optional<std::decay_t<decltype(operation())>> result;
+        lent.hook->carry_out([&] { result.emplace(operation()); });
+        return *std::move(result);
+    }
 }
 
 /// The time after a duration, or the last time there is if a program waits for longer than clocks go.

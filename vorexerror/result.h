@@ -1,5 +1,6 @@
 // A value, or a sentence that says why there is none.
 #pragma once
+#include <cassert>
 #include <concepts>
 #include <string>
 #include <string_view>
@@ -24,13 +25,22 @@ public:
     Result(Failure failure) : content(std::in_place_index<1>, std::move(failure)) {}
 
     explicit operator bool() const { return content.index() == 0; }
-    T& operator*() & { return *std::get_if<0>(&content); }
-    const T& operator*() const& { return *std::get_if<0>(&content); }
-    T operator*() && { return std::move(*std::get_if<0>(&content)); }  // a value, so that a loop may go over it
-    T* operator->() { return std::get_if<0>(&content); }
-    const T* operator->() const { return std::get_if<0>(&content); }
+    T& operator*() & { return *operator->(); }
+    const T& operator*() const& { return *operator->(); }
+    T operator*() && { return std::move(*operator->()); }  // a value, so that a loop may go over it
+    T* operator->() {
+        assert(*this && "a failure has no value");
+        return std::get_if<0>(&content);
+    }
+    const T* operator->() const {
+        assert(*this && "a failure has no value");
+        return std::get_if<0>(&content);
+    }
 
-    const std::string& error() const { return std::get_if<1>(&content)->text; }
+    const std::string& error() const {
+        assert(!*this && "only a failure has a text");
+        return std::get_if<1>(&content)->text;
+    }
     /// The same failure with what was being done in front of it; a value stays as it is.
     Result in(std::string_view what) && {
         if (!*this) std::get_if<1>(&content)->text.insert(0, what);

@@ -73,7 +73,7 @@ END SUB
 
 TEST(With, ALayerOrRoomHoldsUntilItsBlockIsLeft) {
     const auto where = [](ExecContext& context) -> GameValue {
-        return std::to_string(context.current_layer) + context.with_room().value_or("") + " ";
+        return std::to_string(context.drawing.current_layer) + context.with_room().value_or("") + " ";
     };
     Played run(R"(
 WITH LAYER 300

@@ -61,22 +61,22 @@ TEST_F(Game, AThreadIsVisitedWhileItRunsAndWhileItWaits) {
         for (int i = 0; go; ++i) {
             own.enter(at);
             own.reset_budget();
-            own.slots = own.base.slots;
-            own.returned = i;
+            own.control.slots = own.control.base.slots;
+            own.control.returned = i;
         }
         own.wait(1h);
     });
     std::int64_t last = -1;
     for (int visits = 0; visits < 100;)
         counting->visit([&](ExecContext& own) {
-            if (!own.returned.is_set()) return;
-            EXPECT_GE(own.returned.as_integer(), last);
-            last = own.returned.as_integer();
+            if (!own.control.returned.is_set()) return;
+            EXPECT_GE(own.control.returned.as_integer(), last);
+            last = own.control.returned.as_integer();
             ++visits;
         });
     go = false;
     std::this_thread::sleep_for(5ms);
-    counting->visit([&](ExecContext& own) { EXPECT_GE(own.returned.as_integer(), last); });
+    counting->visit([&](ExecContext& own) { EXPECT_GE(own.control.returned.as_integer(), last); });
     program.threads->stop("COUNT");
     program.threads->join_all();
 }
@@ -87,13 +87,13 @@ struct Call {
         for (const char* name : {"LOCAL", "LATE"}) function.names.slot(context.program.intern(name));
         frame.function = &function;
         frame.slots = context.take(2);
-        frame.caller = context.frame;
-        outer = std::exchange(context.slots, frame.slots);
-        context.frame = &frame;
+        frame.caller = context.control.frame;
+        outer = std::exchange(context.control.slots, frame.slots);
+        context.control.frame = &frame;
     }
     ~Call() {
-        context.frame = frame.caller;
-        context.slots = outer;
+        context.control.frame = frame.caller;
+        context.control.slots = outer;
         context.give_back(frame.slots);
     }
     ExecContext& context;

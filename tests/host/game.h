@@ -121,7 +121,7 @@ public:
     }
 
     std::string operator[](std::string_view name) { return display(context->read_by_name(name)); }
-    const TextSettings& text_settings() { return context->text.of(context->current_layer); }
+    const TextSettings& text_settings() { return context->drawing.text.of(context->drawing.current_layer); }
 
     const std::shared_ptr<RecordingScreen> screen = std::make_shared<RecordingScreen>();
     const std::shared_ptr<Outbox> outbox = std::make_shared<Outbox>([] {});  // of a player

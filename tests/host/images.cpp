@@ -139,7 +139,7 @@ TEST(Images, AreDrawnIntoUnderNumbersThatNoLayerHas) {
         SET IMAGE "a" : SET IMAGE "b" : SET IMAGE "")"),
               "");
     EXPECT_THAT(game.sent(), testing::HasSubstr(R"("name":"b","layer":102)"));
-    EXPECT_EQ(game.context->current_layer, 100);
+    EXPECT_EQ(game.context->drawing.current_layer, 100);
     EXPECT_THAT(game.run("FOR i = 1 TO 200\nNEWIMAGE 1, 1, 0, i\nSET IMAGE i\nNEXT"),
                 testing::StartsWith("SETIMAGE: can't draw into \"154\""));
 }

@@ -38,7 +38,7 @@ TEST(Layers, SendWhatWasWrittenAndBecomeTheCurrentOneUnlessOnlyShownOrHidden) {
         game.sent();
         EXPECT_EQ(game.run(code), "");
         EXPECT_EQ(game.sent_briefly(), sent);
-        EXPECT_EQ(game.context->current_layer, current) << code;
+        EXPECT_EQ(game.context->drawing.current_layer, current) << code;
     }
 }
 

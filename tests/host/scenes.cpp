@@ -89,7 +89,7 @@ TEST(Scenes, FreeTheirLayersAndImagesAndScrollBack) {
               "");
     EXPECT_THAT(game.sent_kinds(), testing::EndsWith("DestroyLayer FreeTexture SceneRestore"));
     EXPECT_EQ(game["SCROLLED"] + game["WIDE"], "(5, 0)0");
-    EXPECT_EQ(game.context->current_layer, 0);
+    EXPECT_EQ(game.context->drawing.current_layer, 0);
 }
 
 TEST(MemoryBuffers, GoOutInOnePieceAndBecomeAnImage) {

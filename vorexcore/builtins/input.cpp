@@ -87,7 +87,7 @@ GameValue joy_button(const Call& call) {
 
 GameValue transition(const Call& call) {
     return input(call).transition(call.count() ? static_cast<std::uint8_t>(call.integer(0))
-                                               : call.context.current_layer);
+                                               : call.context.drawing.current_layer);
 }
 
 GameValue exists(const Call& call) {

@@ -21,7 +21,7 @@ std::string room_of(const ExecContext& context) {
 
 /// The current one where none is given. A number that no layer has names one without a map or a scroll.
 Layer layer_at(const Call& call, std::size_t place) {
-    if (place >= call.count()) return call.context.current_layer;
+    if (place >= call.count()) return call.context.drawing.current_layer;
     const std::int64_t number = call.integer(place);
     return std::in_range<std::uint8_t>(number) ? Layer(number) : std::nullopt;
 }
@@ -73,7 +73,7 @@ GameValue map_meta(const Call& call) {
     const auto at = point_arguments(call);
     if (!at) return "";
     const auto text_of = [&](const TileMap& map) { return std::optional<GameValue>(map.text(at->x, at->y)); };
-    return ask_map(call, call.context.current_layer, text_of).value_or("");
+    return ask_map(call, call.context.drawing.current_layer, text_of).value_or("");
 }
 
 enum Axis { across, down };
@@ -103,7 +103,7 @@ GameValue get_scroll(const Call& call) {
 std::optional<Color> source_pixel(const Call& call, Report outside_a_block) {
     const auto at = point_arguments(call);
     if (!at) return {};
-    if (const auto& buffer = call.context.memory_buffer) return buffer->pixel(at->x, at->y);
+    if (const auto& buffer = call.context.drawing.memory_buffer) return buffer->pixel(at->x, at->y);
     call.context.report(outside_a_block);
     return {};
 }

@@ -26,15 +26,15 @@ void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1
     const auto grow = [&](GameValue& there) {
         return there.is_text() && &there.text() == &before.text() && append_in_place(there, *more, 2);
     };
-    if (before.is_text() && !c.is_constant(*s.symbol, *c.frame)) {
-        GameValue& local = c.slots[s.slot];
+    if (before.is_text() && !c.is_constant(*s.symbol, *c.control.frame)) {
+        GameValue& local = c.control.slots[s.slot];
         if (local.is_set() ? grow(local) : s.symbol->global.with(grow)) return;
     }
     c.assign(s.slot, *s.symbol, operate(Op::Add, before, *more, c));
 }
 
 [[gnu::noinline]] void add_to_float(const Stmt& s, ExecContext& c) {
-    const double before = c.slots[s.slot].as_float();
+    const double before = c.control.slots[s.slot].as_float();
     const GameValue more = s.args[1].items[1].eval(c);
     c.assign(s.slot, *s.symbol,
              more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c)
@@ -42,7 +42,7 @@ void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1
 }
 
 void add_to_variable(const Stmt& s, ExecContext& c) {
-    GameValue& local = c.slots[s.slot];
+    GameValue& local = c.control.slots[s.slot];
     const GameValue* more = at_hand(s.args[1].items[1], c);
     if (more && !s.symbol->constant.load(std::memory_order_relaxed)) {
         if (local.is_float() && more->is_float())
@@ -77,7 +77,7 @@ void assign_element(const Stmt& s, ExecContext& c) {
     const Expr& place = s.args[0];
     GameValue value = s.args[1].eval(c);
     // Most often a list of the running call, and an index that is at hand.
-    Array* array = c.slots[place.slot].get_if<Array>();
+    Array* array = c.control.slots[place.slot].get_if<Array>();
     if (const GameValue* index = array && place.items.size() == 1 ? at_hand(place.items[0], c) : nullptr)
         if (const std::int64_t at = to_i64(*index); array->exchange(std::span(&at, 1), value)) return;
     assign_any_element(place, value, c);

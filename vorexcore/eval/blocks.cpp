@@ -20,10 +20,10 @@ struct SortNames : StmtDetail {
 /// Where comparisons run: they see the variables around them, but what each of them makes new is gone after it.
 class ComparisonScope {
 public:
-    ComparisonScope(const Stmt& s, ExecContext& c) : s(s), c(c), outer(c.slots) {
-        const Frame& around = *c.frame;
+    ComparisonScope(const Stmt& s, ExecContext& c) : s(s), c(c), outer(c.control.slots) {
+        const Frame& around = *c.control.frame;
         frame.function = around.function;
-        frame.caller = around.caller ? around.caller : c.frame;
+        frame.caller = around.caller ? around.caller : c.control.frame;
         frame.called_from = around.called_from;
         frame.arguments = around.arguments;
         frame.constants = around.constants;
@@ -36,18 +36,18 @@ public:
         for (const int slot : static_cast<const SortNames&>(*s.detail).slots) {
             const bool own = slot == s.args[1].slot || slot == s.args[2].slot;
             // Everything can see the variables of the top level, so they stay where they are.
-            const bool lent = !own && outer != c.base.slots && outer[slot].is_set();
+            const bool lent = !own && outer != c.control.base.slots && outer[slot].is_set();
             if (lent) frame.slots[slot].swap(outer[slot]);
             (lent ? borrowed : fresh).push_back(slot);
         }
-        outer_frame = std::exchange(c.frame, &frame);
-        c.slots = frame.slots;
+        outer_frame = std::exchange(c.control.frame, &frame);
+        c.control.slots = frame.slots;
     }
     ~ComparisonScope() {
         if (!frame.slots) return;
         for (const int slot : borrowed) frame.slots[slot].swap(outer[slot]);
-        c.frame = outer_frame;
-        c.slots = outer;
+        c.control.frame = outer_frame;
+        c.control.slots = outer;
         c.give_back(frame.slots);
     }
 
@@ -58,9 +58,9 @@ public:
         frame.slots[s.args[1].slot] = first;
         frame.slots[s.args[2].slot] = second;
         run_body(s.blocks[0], c);
-        c.flow &= ExecContext::RECORDING;
+        c.control.flow &= ExecContext::RECORDING;
         c.auto_frame();  // as a loop does, or a long list would use up the statements of a frame
-        const GameValue result = std::exchange(c.returned, GameValue::unset());
+        const GameValue result = std::exchange(c.control.returned, GameValue::unset());
         return result.is_set() && to_i64(result) > 0;
     }
 
@@ -139,12 +139,12 @@ void build_set_state(Pair pair, Stmt& made, Builder& b) {
 template <bool is_room>
 void with(const Stmt& s, ExecContext& c) {
     GameValue target = s.args[0].eval(c);
-    const std::uint8_t layer = c.current_layer;
-    if (!is_room) c.current_layer = static_cast<std::uint8_t>(std::clamp<std::int64_t>(to_i64(target), 0, 255));
-    c.with_stack.push_back({std::move(target), is_room});
+    const std::uint8_t layer = c.drawing.current_layer;
+    if (!is_room) c.drawing.current_layer = static_cast<std::uint8_t>(std::clamp<std::int64_t>(to_i64(target), 0, 255));
+    c.drawing.with_stack.push_back({std::move(target), is_room});
     run_block(s.blocks[0], c);
-    c.with_stack.pop_back();
-    if (!is_room) c.current_layer = layer;
+    c.drawing.with_stack.pop_back();
+    if (!is_room) c.drawing.current_layer = layer;
 }
 
 void build_with(Pair pair, Stmt& made, Builder& b) {

@@ -93,7 +93,7 @@ private:
 };
 
 /// Gives a node the function that evaluates it, once all else is there. One that stands too high becomes a Fault.
-void settle(Expr& expression);
+void choose_evaluator(Expr& expression);
 /// `object.member`
 Expr member_node(Expr object, Symbol& member, Program& program);
 /// Reports the message when a program gets to it.

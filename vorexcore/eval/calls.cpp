@@ -18,27 +18,27 @@ namespace {
 
 /// Where to go on after a statement that has set a flag; null: the block ends.
 const Stmt* next_after(const Block& block, const Stmt* at, ExecContext& c) {
-    if (!(c.flow & ~std::uint32_t(ExecContext::RECORDING))) return at + 1;
-    if (!(c.flow & ExecContext::JUMPING)) return nullptr;
+    if (!(c.control.flow & ~std::uint32_t(ExecContext::RECORDING))) return at + 1;
+    if (!(c.control.flow & ExecContext::JUMPING)) return nullptr;
     for (auto label = block.labels.rbegin(); label != block.labels.rend(); ++label)
-        if (label->first == c.jump_target) {
-            c.flow &= ~std::uint32_t(ExecContext::JUMPING);
+        if (label->first == c.control.jump_target) {
+            c.control.flow &= ~std::uint32_t(ExecContext::JUMPING);
             return block.statements.data() + label->second;
         }
     return nullptr;
 }
 
 [[gnu::cold, gnu::noinline]] void refuse_jump(ExecContext& c) {
-    c.flow &= ~std::uint32_t(ExecContext::JUMPING);
-    c.report(Report::goto_label_missing, {c.jump_target->name});
+    c.control.flow &= ~std::uint32_t(ExecContext::JUMPING);
+    c.report(Report::goto_label_missing, {c.control.jump_target->name});
 }
 
 void end_body(ExecContext& c) {
-    if (c.flow & ExecContext::JUMPING) refuse_jump(c);
+    if (c.control.flow & ExecContext::JUMPING) refuse_jump(c);
 }
 
 [[gnu::noinline]] bool refused_by_buffer(const Stmt& statement, ExecContext& c) {
-    if (!(c.flow & ExecContext::RECORDING) || !statement.unbuffered) return false;
+    if (!(c.control.flow & ExecContext::RECORDING) || !statement.unbuffered) return false;
     c.report(Report::memorybuffer_statement, {statement.unbuffered});
     return true;
 }
@@ -80,18 +80,18 @@ public:
             GameValue* const outer_slots;
 
             ~Inside() {
-                c.frame = frame.caller;
-                c.slots = outer_slots;
+                c.control.frame = frame.caller;
+                c.control.slots = outer_slots;
                 c.position = frame.called_from;  // the rest of the calling statement may still fail
             }
-        } inside{c, frame, c.slots};
-        frame.caller = std::exchange(c.frame, &frame);
+        } inside{c, frame, c.control.slots};
+        frame.caller = std::exchange(c.control.frame, &frame);
         frame.called_from = c.position;
-        c.slots = frame.slots;
+        c.control.slots = frame.slots;
         run_block(function.body, c);
         end_body(c);
-        c.flow &= ExecContext::RECORDING;                       // an EXIT without a loop around it ends here, too
-        if (c.returned.is_set()) return std::move(c.returned);  // which leaves it unset
+        c.control.flow &= ExecContext::RECORDING;                       // an EXIT without a loop around it ends here, too
+        if (c.control.returned.is_set()) return std::move(c.control.returned);  // which leaves it unset
         return own_value();
     }
 
@@ -176,7 +176,7 @@ const Function* function_of(const Symbol& name) { return name.function.load(std:
 
 /// Most often a number in a list of the running call, at an index that is at hand.
 [[gnu::noinline]] GameValue element(const Expr& e, ExecContext& c) {
-    const Array* array = c.slots[e.slot].get_if<Array>();
+    const Array* array = c.control.slots[e.slot].get_if<Array>();
     if (const GameValue* index = array && e.items.size() == 1 ? at_hand(e.items[0], c) : nullptr)
         if (GameValue found = array->get(to_i64(*index)); found.is_number()) return found;
     return any_element(e, c);
@@ -186,7 +186,7 @@ bool holds_container(const Expr& e, const ExecContext& c) {
     const auto is_container = [](const GameValue& value) {
         return value.kind() == Kind::ARRAY || value.kind() == Kind::OBJECT;
     };
-    return is_container(c.slots[e.slot]) ||
+    return is_container(c.control.slots[e.slot]) ||
            (e.symbol->stored.load(std::memory_order_relaxed) && is_container(read_variable(e, c)));
 }
 
@@ -198,12 +198,12 @@ void run_block(const Block& block, ExecContext& c) {
     while (at != end) {
         const Stmt& statement = *at;
         if (!c.enter(statement.at)) return;
-        if (c.flow && refused_by_buffer(statement, c)) [[unlikely]]
+        if (c.control.flow && refused_by_buffer(statement, c)) [[unlikely]]
             return;
         statement.run(statement, c);
         c.leave(statement.at);
         ++at;
-        if (c.flow) [[unlikely]] {
+        if (c.control.flow) [[unlikely]] {
             at = next_after(block, at - 1, c);
             if (!at) return;
         }
@@ -221,8 +221,8 @@ void run_top_level(const Block& program, ExecContext& c) {
     while (at != end && c.enter(at->at)) {
         at->run(*at, c);
         c.leave(at->at);
-        if (c.flow & ExecContext::RETURNING) c.returned = GameValue::unset();  // or the next call would give it
-        c.flow &= ExecContext::JUMPING;
+        if (c.control.flow & ExecContext::RETURNING) c.control.returned = GameValue::unset();  // or the next call would give it
+        c.control.flow &= ExecContext::JUMPING;
         at = next_after(program, at, c);
         if (!at) return refuse_jump(c);
     }

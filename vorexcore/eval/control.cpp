@@ -97,7 +97,7 @@ void while_loop(const Stmt& s, Context& c) {
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.flow &= ~std::uint32_t(Context::EXIT_WHILE);
+    c.control.flow &= ~std::uint32_t(Context::EXIT_WHILE);
 }
 
 void build_while(Pair pair, Stmt& made, Builder& b) {
@@ -122,7 +122,7 @@ void do_loop(const Stmt& s, Context& c) {
         if (s.variant & BOTTOM && holds(s.args.back(), end, c) == bool(s.variant & BOTTOM_UNTIL)) break;
         if (!goes_on(c)) break;
     }
-    c.flow &= ~std::uint32_t(Context::EXIT_DO);
+    c.control.flow &= ~std::uint32_t(Context::EXIT_DO);
 }
 
 void build_do(Pair pair, Stmt& made, Builder& b) {
@@ -147,13 +147,13 @@ void for_loop(const Stmt& s, Context& c) {
     const double start = to_f64(s.args[1].eval(c)), end = to_f64(s.args[2].eval(c));
     const double step = s.args.size() > 3 ? to_f64(s.args[3].eval(c)) : 1;
     c.bind(s.slot, *s.symbol, start);
-    GameValue& counter = c.slots[s.slot];  // the block may change it
+    GameValue& counter = c.control.slots[s.slot];  // the block may change it
     const auto now = [&] { return counter.is_float() ? counter.as_float() : to_f64(c.read(s.slot, *s.symbol)); };
     for (double at = start; !(step >= 0 ? at > end : at < end); counter = at = now() + step) {
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.flow &= ~std::uint32_t(Context::EXIT_FOR);
+    c.control.flow &= ~std::uint32_t(Context::EXIT_FOR);
     if (s.variant) bind(s.args[0], now(), c);  // a BYREF parameter
 }
 
@@ -188,7 +188,7 @@ void for_each(const Stmt& s, Context& c) {
     } else {
         c.report(Report::for_each_needs_collection, {kind_name(collection)});
     }
-    c.flow &= ~std::uint32_t(Context::EXIT_FOR);
+    c.control.flow &= ~std::uint32_t(Context::EXIT_FOR);
 }
 
 void build_for_each(Pair pair, Stmt& made, Builder& b) {
@@ -206,14 +206,14 @@ void build_for_each(Pair pair, Stmt& made, Builder& b) {
 
 template <std::uint32_t flag>
 void build_exit(Pair, Stmt& made, Builder&) {
-    made.run = [](const Stmt&, Context& c) { c.flow |= flag; };
+    made.run = [](const Stmt&, Context& c) { c.control.flow |= flag; };
 }
 
 void build_goto(Pair pair, Stmt& made, Builder& b) {
     made.symbol = b.symbol(pair.child());
     made.run = [](const Stmt& s, Context& c) {
-        c.jump_target = s.symbol;
-        c.flow |= Context::JUMPING;
+        c.control.jump_target = s.symbol;
+        c.control.flow |= Context::JUMPING;
     };
 }
 

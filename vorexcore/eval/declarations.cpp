@@ -91,7 +91,7 @@ void define_type(const Stmt& s, ExecContext& c) {
 /// Reports a variable that has the name of a constant to be, and answers whether there is one.
 bool refuse_variable(const Expr& name, ExecContext& c) {
     const auto is_variable = [&](const Symbol* symbol) {
-        return symbol && !c.is_constant(*symbol, *c.frame) && c.has_variable(symbol->name);
+        return symbol && !c.is_constant(*symbol, *c.control.frame) && c.has_variable(symbol->name);
     };
     if (!is_variable(name.symbol) && !is_variable(name.qualified)) return false;
     c.report(Report::constant_is_variable, {name.symbol->name});
@@ -100,14 +100,14 @@ bool refuse_variable(const Expr& name, ExecContext& c) {
 
 /// One that a call defines is gone with the call, and its name is free again.
 void define_constant(const Expr& name, GameValue value, ExecContext& c) {
-    if (c.frame == &c.base) {
+    if (c.control.frame == &c.control.base) {
         Symbol& symbol = name.qualified ? *name.qualified : *name.symbol;
         symbol.global.store(std::move(value));
         symbol.constant = Symbol::EVERYWHERE;
         return;
     }
-    c.slots[name.slot] = std::move(value);
-    if (!c.is_constant(*name.symbol, *c.frame)) c.frame->constants.push_back(name.symbol);
+    c.control.slots[name.slot] = std::move(value);
+    if (!c.is_constant(*name.symbol, *c.control.frame)) c.control.frame->constants.push_back(name.symbol);
     Symbol::Constant nowhere = Symbol::NOWHERE;
     name.symbol->constant.compare_exchange_strong(nowhere, Symbol::IN_CALLS);
 }

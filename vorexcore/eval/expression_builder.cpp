@@ -34,7 +34,7 @@ Expr whole_number(std::string_view written, int base) {
         return fault_node("`" + std::string(written) + "` is too large a number");
     Expr made;
     made.literal = static_cast<double>(value);
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
@@ -46,14 +46,14 @@ Expr Builder::node(ExprKind kind, std::vector<Expr> items) const {
     Expr made;
     made.kind = kind;
     made.items = std::move(items);
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
 Expr Builder::number(double value) const {
     Expr made;
     made.literal = value;
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
@@ -61,7 +61,7 @@ Expr Builder::text(std::string value) const {
     Expr made;
     made.kind = ExprKind::String;
     made.literal = std::move(value);
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
@@ -71,7 +71,7 @@ Expr Builder::variable(const std::string& name) {
     made.kind = made.symbol->pseudo ? ExprKind::Pseudo : ExprKind::Var;
     made.slot = slot(made.symbol);
     made.qualified = in_space(name);
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
@@ -107,7 +107,7 @@ Expr Builder::expression(Pair pair) {
                     made.kind = ExprKind::Unary;
                     made.op = negates ? Op::Neg : Op::Not;
                     made.items.push_back(expression(negates ? first : pair.find(classic::not_expr)));
-                    settle(made);
+                    choose_evaluator(made);
                     return made;
                 }
                 pair = first;
@@ -139,7 +139,7 @@ Expr Builder::chain(Pair pair) {
         made.op = op_of(*at);
         if (!side_by_side) made.items = std::exchange(operands, {});
         made.items.push_back(expression(*++at));
-        settle(made);
+        choose_evaluator(made);
         operands.push_back(std::move(made));
     }
     return side_by_side ? node(ExprKind::Chain, std::move(operands)) : std::move(operands[0]);
@@ -150,7 +150,7 @@ Expr Builder::indexed(Expr object, Pair arg_list, bool by_name) {
     if (by_name) {
         object.kind = ExprKind::FuncCall;
         object.items = std::move(arguments);
-        settle(object);
+        choose_evaluator(object);
         return object;
     }
     arguments.insert(arguments.begin(), std::move(object));
@@ -188,7 +188,7 @@ Expr Builder::literal(Pair pair) {
             Expr made = variable(pair.find(classic::ident));
             made.kind = ExprKind::AsyncCall;
             made.items = expressions(pair.find(classic::arg_list));
-            settle(made);
+            choose_evaluator(made);
             return made;
         }
         case classic::deref_expr: {
@@ -226,7 +226,7 @@ Expr Builder::literal(Pair pair) {
                 made.keys.push_back(key.rule() == classic::string ? unquoted(key) : name(key));
                 made.items.push_back(expression(entry.find(classic::expression)));
             }
-            settle(made);
+            choose_evaluator(made);
             return made;
         }
     }

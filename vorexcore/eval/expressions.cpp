@@ -63,13 +63,13 @@ template <Op op>
 
 template <Op op>
 GameValue variable_with_number(const Expr& e, ExecContext& c) {
-    const GameValue& local = c.slots[e.items[0].slot];
+    const GameValue& local = c.control.slots[e.items[0].slot];
     if (!local.is_float()) return with_number<op>(e, c);
     return operate_on_floats(op, local.as_float(), e.items[1].literal.as_float(), c);
 }
 
 template <Op... ops>
-void settle_binary(Expr& e) {
+void choose_binary(Expr& e) {
     const bool number = e.items[1].kind == ExprKind::Number && e.items[1].literal.is_float();
     const bool variable = e.items[0].kind == ExprKind::Var;
     ((e.op == ops ? void(e.run = !number    ? binary<ops>
@@ -227,7 +227,7 @@ Expr member_node(Expr object, Symbol& member, Program& program) {
     made.symbol = &member;
     if (is_name(object)) made.qualified = program.intern(object.symbol->name + "." + member.name);
     made.items.push_back(std::move(object));
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
@@ -235,11 +235,11 @@ Expr fault_node(std::string message) {
     Expr made;
     made.kind = ExprKind::Fault;
     made.literal = std::move(message);
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
-void settle(Expr& e) {
+void choose_evaluator(Expr& e) {
     constexpr std::uint16_t highest = 1000;
     for (const Expr& item : e.items) e.height = std::max<std::uint16_t>(e.height, item.height + 1);
     if (e.height > highest) {
@@ -267,11 +267,11 @@ void settle(Expr& e) {
         case ExprKind::Fault: e.run = fault; break;
         case ExprKind::Binary:
             e.run = e.op == Op::And ? both : either;
-            settle_binary<Op::Add, Op::Sub, Op::Mul, Op::Div, Op::IntDiv, Op::Mod, Op::Pow, Op::Eq, Op::Ne, Op::Lt,
+            choose_binary<Op::Add, Op::Sub, Op::Mul, Op::Div, Op::IntDiv, Op::Mod, Op::Pow, Op::Eq, Op::Ne, Op::Lt,
                           Op::Le, Op::Gt, Op::Ge>(e);
             break;
     }
-    settle_shared_record(e);
+    choose_for_shared_record(e);
 }
 
 }  // namespace vorex

@@ -22,7 +22,7 @@ struct Loader {
 
     Expr load(const Saved& from) const {
         Expr made = from.value.visit(*this);
-        settle(made);
+        choose_evaluator(made);
         return made;
     }
     Expr with(Expr made, const std::vector<Saved>& items) const {
@@ -143,7 +143,7 @@ Formula::Formula(Expr expression, SourcePosition at, Program& program) : this_sp
     Stmt& gives = function.body.statements.emplace_back();
     gives.at = at;
     gives.args.push_back(std::move(expression));
-    gives.run = [](const Stmt& s, ExecContext& c) { c.returned = s.args[0].eval(c); };
+    gives.run = [](const Stmt& s, ExecContext& c) { c.control.returned = s.args[0].eval(c); };
 }
 
 Formula::Formula(const saved::Expr& expression, SourcePosition at, Program& program)

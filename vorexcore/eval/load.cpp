@@ -16,9 +16,11 @@ namespace {
 class BasicProgram : public LoadedProgram, public std::enable_shared_from_this<BasicProgram> {
 public:
     explicit BasicProgram(ProgramText source)
-        : source(std::move(source)), parsed(classic_grammar().parse(classic::program, this->source.text)) {}
+        : source(std::move(source)), parsed(classic_grammar().parse(classic::program, this->source.text)),
+ block(parsed ? find_vorexnet_block(parsed.pair()) : std::nullopt) {}
 
     LanguageKind language() const override { return LanguageKind::VorexBasic; }
+    const VorexnetBlock* vorexnet_block() const override { return block ? &*block : nullptr; }
     Run build(Program& program) const override {
         program.at_end([keep = shared_from_this()] {});  // reports name its files
         const auto code = build_program(program, parsed.pair(), source.text, source.lines);
@@ -27,6 +29,7 @@ public:
 
     const ProgramText source;
     const ParsedText parsed;
+    const std::optional<VorexnetBlock> block;
 };
 
 }  // namespace
@@ -42,21 +45,20 @@ Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::p
     return Failure{format_parse_error(loaded->parsed.error().text, origins)};
 }
 
-std::optional<VorexnetBlock> find_vorexnet_block(const LoadedProgram& loaded) {
-    const auto* basic = dynamic_cast<const BasicProgram*>(&loaded);
-    return basic ? find_vorexnet_block(basic->parsed.pair()) : std::nullopt;
+void equip_basic(Program& program) {
+    program.call_function = call_with_values;
+    program.store_place = store;
+    program.load_steps = load_steps;
+    program.types = std::make_shared<TypeTable>();
+    program.main_names.slot(program.intern("THISSPRITE"));  // where a pattern's step keeps it for all that it calls
 }
 
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,
                                           std::span<const SourceLine> origins) {
-    program.call_function = call_with_values;
-    program.store_place = store;
-    program.load_steps = load_steps;
-    if (!program.types) program.types = std::make_shared<TypeTable>();
+    if (!program.call_function) equip_basic(program);
     if (program.signals & Program::TRACED) describe_statements(program);
     Builder builder(program, text, origins);
     auto code = std::make_shared<const Code>(Code{builder.main(parsed)});
-    program.main_names.slot(program.intern("THISSPRITE"));  // where a pattern's step keeps it for all that it calls
     program.at_end([code] {});                              // running calls and threads hold pointers into the tree
     return code;
 }

@@ -2,14 +2,12 @@
 #pragma once
 #include <filesystem>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string_view>
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/language.h"
-#include "vorexcore/net/room_config.h"
 #include "vorexerror/result.h"
 
 namespace vorex {
@@ -18,8 +16,8 @@ namespace vorex {
 Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::path& folder,
                                                         std::string_view main_file = "main.bas");
 
-/// The VOREXNET block of a game that `load_basic` has read; none without one, or for a game in another language.
-std::optional<VorexnetBlock> find_vorexnet_block(const LoadedProgram& loaded);
+/// Lets a program of any language call SUBs and work out the expressions of saved patterns. Before it has threads.
+void equip_basic(Program& program);
 
 /// Builds a program from what the grammar found in its text. The program keeps the tree until it has ended.
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,

@@ -11,7 +11,7 @@ namespace {
 
 /// args: the layer if `variant` says so, the region, and the variables for column, row, text and perhaps the tile.
 void for_mapdata(const Stmt& s, ExecContext& c) {
-    const GameValue number = s.variant ? GameValue(to_i64(s.args[0].eval(c))) : GameValue(c.current_layer);
+    const GameValue number = s.variant ? GameValue(to_i64(s.args[0].eval(c))) : GameValue(c.drawing.current_layer);
     const GameValue region = s.args[s.variant].eval(c);
     const auto variables = std::span(s.args).subspan(s.variant + 1);
     const auto layer = expect_layer_number(number, "FOR MAPDATA", c);
@@ -32,7 +32,7 @@ void for_mapdata(const Stmt& s, ExecContext& c) {
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
+    c.control.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
 }
 
 void build_for_mapdata(Pair pair, Stmt& made, Builder& b) {

@@ -63,7 +63,7 @@ std::string meaning_of(std::string_view name, std::string_view space, bool store
     const Symbol* bare = c.program.find(name);
     const GameValue* local = bare ? c.local(*bare) : nullptr;
     std::string own = std::string(space).append(name);
-    const bool is_new = stored && c.frame == &c.base && !c.has_variable(name) && !(bare && bare->pseudo);
+    const bool is_new = stored && c.control.frame == &c.control.base && !c.has_variable(name) && !(bare && bare->pseudo);
     return !(local && local->is_set()) && (is_new || c.has_variable(own)) ? own : std::string(name);
 }
 
@@ -72,11 +72,11 @@ Expr variable_named(std::string_view name, std::string_view space, ExecContext& 
     Expr made;
     made.symbol = c.program.intern(meaning_of(name, space, true, c));
     made.symbol->stored = true;
-    const Names& names = c.frame->function ? c.frame->function->names : c.program.main_names;
+    const Names& names = c.control.frame->function ? c.control.frame->function->names : c.program.main_names;
     const auto found = std::ranges::find(names.list, made.symbol);
     made.slot = static_cast<int>(found - names.list.begin());
     made.kind = found != names.list.end() ? ExprKind::Var : ExprKind::Named;
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 
@@ -87,9 +87,9 @@ Expr element_of(Expr array, const std::vector<std::int64_t>& at) {
     for (const std::int64_t place : at) {
         Expr& index = made.items.emplace_back();
         index.literal = place;
-        settle(index);
+        choose_evaluator(index);
     }
-    settle(made);
+    choose_evaluator(made);
     return made;
 }
 

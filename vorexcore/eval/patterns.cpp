@@ -125,7 +125,7 @@ constexpr StatementRule rules[] = {{classic::pattern_def, build_pattern}};
 /// Faults in them are reported where the file was loaded.
 class FileReader final : public PatternReader {
 public:
-    explicit FileReader(ExecContext& c) : c(c), at(c.position ? *c.position : SourcePosition{}) {}
+    explicit FileReader(ExecContext& c) : c(c), at(c.where()) {}
 
     DeferredPointer defer(const saved::Expr& value) override { return std::make_shared<Formula>(value, at, c.program); }
 
@@ -145,21 +145,21 @@ public:
 
 private:
     GameValue now(const saved::Expr& value) { return Formula(value, at, c.program).value(c); }
-    Expr settled(const saved::Expr& value) {
+    Expr literal(const saved::Expr& value) {
         Expr made{.literal = now(value)};
-        settle(made);
+        choose_evaluator(made);
         return made;
     }
 
     bool matches(const saved::CaseExpr& label, const GameValue& subject) {
         using Case = saved::CaseExpr;
         if (const auto* one = label.value.get_if<Case::Value>())
-            return CaseItem{CaseItem::value, Op::Eq, {settled(one->value)}}.matches(subject, c);
+            return CaseItem{CaseItem::value, Op::Eq, {literal(one->value)}}.matches(subject, c);
         if (const auto* range = label.value.get_if<Case::Range>())
-            return CaseItem{CaseItem::range, Op::Eq, {settled(range->start), settled(range->end)}}.matches(subject, c);
+            return CaseItem{CaseItem::range, Op::Eq, {literal(range->start), literal(range->end)}}.matches(subject, c);
         const auto& is = *label.value.get_if<Case::Is>();
         return is.op >= BinOp::Eq && is.op <= BinOp::Ge &&
-               CaseItem{CaseItem::comparison, static_cast<Op>(is.op), {settled(is.expr)}}.matches(subject, c);
+               CaseItem{CaseItem::comparison, static_cast<Op>(is.op), {literal(is.expr)}}.matches(subject, c);
     }
 
     ExecContext& c;

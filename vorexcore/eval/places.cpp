@@ -29,7 +29,7 @@ const Expr* variable_behind(const Expr& name, const Frame& frame) {
 /// What is stored into a BYREF parameter goes on to the caller's variable, unless that is a constant.
 void assign(const Expr& variable, GameValue value, ExecContext& c, bool minds_constant_behind = false) {
     const Expr* name = &variable;
-    const Frame* frame = c.frame;
+    const Frame* frame = c.control.frame;
     if (c.refuse_constant(*name->symbol, *frame)) return;
     while (const Expr* behind = variable_behind(*name, *frame)) {
         if (minds_constant_behind && c.refuse_constant(*behind->symbol, *frame->caller)) return;
@@ -45,7 +45,7 @@ void assign(const Expr& variable, GameValue value, ExecContext& c, bool minds_co
     }
     // In a NAMESPACE a new name of the top level becomes its own, and from then on means that, as it does when read.
     Symbol* own = name->qualified;
-    if (own && (own->global.is_set() || (frame == &c.base && !c.has_outer(*name->symbol)))) {
+    if (own && (own->global.is_set() || (frame == &c.control.base && !c.has_outer(*name->symbol)))) {
         own->stored = true;
         if (!c.refuse_constant(*own, *frame)) own->global.store(std::move(value));
         return;
@@ -69,7 +69,7 @@ struct Element {
         variable.slot = place.slot;
         variable.symbol = place.symbol;
         variable.qualified = place.qualified;
-        settle(variable);
+        choose_evaluator(variable);
         container = &variable;
         indices = place.items;
     }
@@ -167,7 +167,7 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
     const std::string& name = place.symbol->name;
     if (store_shared_field(owner, name, value, c)) return;
     if (dotted_variable(place).is_set()) {
-        if (!c.refuse_constant(*place.qualified, *c.frame)) place.qualified->global.store(std::move(value));
+        if (!c.refuse_constant(*place.qualified, *c.control.frame)) place.qualified->global.store(std::move(value));
         return;
     }
     if (owner.kind == ExprKind::FuncCall || owner.kind == ExprKind::Index)
@@ -226,12 +226,12 @@ void assign_to(const Expr& place, GameValue value, ExecContext& c) {
 }
 
 void define(const Expr& variable, GameValue value, ExecContext& c) {
-    if (c.refuse_constant(*variable.symbol, *c.frame)) return;
-    GameValue& local = c.slots[variable.slot];
-    if (c.slots == c.base.slots) {
+    if (c.refuse_constant(*variable.symbol, *c.control.frame)) return;
+    GameValue& local = c.control.slots[variable.slot];
+    if (c.control.slots == c.control.base.slots) {
         local = GameValue::unset();  // a loop's variable would hide it
         assign(variable, std::move(value), c);
-    } else if (variable_behind(variable, *c.frame)) {
+    } else if (variable_behind(variable, *c.control.frame)) {
         assign(variable, std::move(value), c);
     } else {
         local = std::move(value);
@@ -239,7 +239,7 @@ void define(const Expr& variable, GameValue value, ExecContext& c) {
 }
 
 void bind(const Expr& variable, GameValue value, ExecContext& c) {
-    if (variable_behind(variable, *c.frame)) return assign(variable, std::move(value), c);
+    if (variable_behind(variable, *c.control.frame)) return assign(variable, std::move(value), c);
     c.bind(variable.slot, *variable.symbol, std::move(value));
 }
 

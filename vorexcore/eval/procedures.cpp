@@ -160,10 +160,10 @@ void build_return(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
     made.run = [](const Stmt& s, ExecContext& c) {
         const GameValue* value = at_hand(s.args[0], c);
-        c.returned = value ? GameValue(*value) : s.args[0].eval(c);
-        c.flow |= ExecContext::RETURNING;
+        c.control.returned = value ? GameValue(*value) : s.args[0].eval(c);
+        c.control.flow |= ExecContext::RETURNING;
     };
-    if (made.args.empty()) made.run = [](const Stmt&, ExecContext& c) { c.flow |= ExecContext::RETURNING; };
+    if (made.args.empty()) made.run = [](const Stmt&, ExecContext& c) { c.control.flow |= ExecContext::RETURNING; };
 }
 
 constexpr StatementRule rules[] = {

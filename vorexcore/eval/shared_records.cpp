@@ -56,7 +56,7 @@ GameValue pseudo_container(const Symbol& name, ExecContext& c) {
     return GameValue::unset();
 }
 
-void settle_shared_record(Expr& e) {
+void choose_for_shared_record(Expr& e) {
     if (e.kind == ExprKind::FuncCall)
         for (const auto read : {read_me, read_players, read_host, read_vorexnet})
             if (e.symbol->pseudo == read) e.run = element;

@@ -15,6 +15,6 @@ bool store_shared_field(const Expr& owner, const std::string& field, const GameV
 GameValue pseudo_container(const Symbol& name, ExecContext& context);
 
 /// Lets NAME(...) choose a field of these; PLAYERS(k) and PLAYERS.COUNT do so without copying every player.
-void settle_shared_record(Expr& expression);
+void choose_for_shared_record(Expr& expression);
 
 }  // namespace vorex

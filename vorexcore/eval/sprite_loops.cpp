@@ -17,7 +17,7 @@ void visit(const Stmt& s, std::size_t variables, const Items& items, Values valu
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
+    c.control.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
 }
 
 void for_sprites(const Stmt& s, ExecContext& c) {

@@ -12,7 +12,7 @@ inline bool is_name(const Expr& expression) {
 
 /// In a NAMESPACE its own variables come before those of the whole program, but after what the running call has.
 inline GameValue read_variable(const Expr& name, const ExecContext& context) {
-    const GameValue& local = context.slots[name.slot];
+    const GameValue& local = context.control.slots[name.slot];
     if (local.is_set()) return local;
     if (name.qualified)
         if (GameValue own = name.qualified->global.load(); own.is_set()) return own;
@@ -25,7 +25,7 @@ GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& 
 /// Looks at a variable without counting another holder of its value. `look` must neither wait nor evaluate anything.
 template <class Look>
 auto look_at_variable(const Expr& name, const ExecContext& context, Look look) {
-    const GameValue& local = context.slots[name.slot];
+    const GameValue& local = context.control.slots[name.slot];
     if (local.is_set()) return look(local);
     if (name.qualified || name.symbol->in_base.load(std::memory_order_relaxed)) {
         const GameValue value = read_variable(name, context);
@@ -38,7 +38,7 @@ auto look_at_variable(const Expr& name, const ExecContext& context, Look look) {
 inline const GameValue* at_hand(const Expr& expression, const ExecContext& context) {
     if (expression.kind <= ExprKind::String) return &expression.literal;
     if (expression.kind != ExprKind::Var) return nullptr;
-    const GameValue& local = context.slots[expression.slot];
+    const GameValue& local = context.control.slots[expression.slot];
     return local.kind() <= Kind::FLOAT ? &local : nullptr;
 }
 

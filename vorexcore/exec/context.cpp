@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cstdio>
 
 #include "vorexcore/exec/debugger.h"
@@ -40,7 +41,7 @@ GameValue* find_other(const Frame& frame, const Symbol& name) {
 
 ExecContext::ExecContext(Program& program, std::string thread_name)
     : program(program), thread_name(std::move(thread_name)), stopping(program.stop.token()) {
-    frame = &base;
+    control.frame = &control.base;
 }
 
 ExecContext::~ExecContext() { give_back(reinterpret_cast<GameValue*>(stack.get())); }
@@ -48,11 +49,11 @@ ExecContext::~ExecContext() { give_back(reinterpret_cast<GameValue*>(stack.get()
 std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecContext* parent, std::string thread_name) {
     std::shared_ptr<ExecContext> made(new ExecContext(program, std::move(thread_name)));
     if (parent) {
-        made->screen_width = parent->screen_width;
-        made->screen_height = parent->screen_height;
-        made->current_layer = parent->current_layer;
-        made->saved_layer = parent->saved_layer;
-        made->text = parent->text;
+        made->drawing.screen_width = parent->drawing.screen_width;
+        made->drawing.screen_height = parent->drawing.screen_height;
+        made->drawing.current_layer = parent->drawing.current_layer;
+        made->drawing.saved_layer = parent->drawing.saved_layer;
+        made->drawing.text = parent->drawing.text;
         made->parents_base_size = parent->base_size;
     } else {
         made->open_base();  // the others may wait for a thread in their thousands, and need no slots till then
@@ -62,7 +63,7 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
 
 void ExecContext::open_stack() {
     stack = std::make_unique_for_overwrite<std::byte[]>(stack_slots * sizeof(GameValue));
-    base.slots = slots = stack_top = reinterpret_cast<GameValue*>(stack.get());
+    control.base.slots = control.slots = stack_top = reinterpret_cast<GameValue*>(stack.get());
     stack_end = stack_top + stack_slots;
     take(base_size = parents_base_size);
 }
@@ -78,11 +79,15 @@ void ExecContext::open_base() {
 
 // ---- running ----
 
-ExecContext::Running::Running(ExecContext& context) : context(context) {
+char* stack_floor_of_this_thread() {
     thread_local char* const floor = lowest_stack_address() + stack_reserve;
+    return floor;
+}
+
+ExecContext::Running::Running(ExecContext& context) : context(context) {
     if (!context.stack) context.open_stack();
     context.own.lock();
-    context.stack_floor = floor;
+    context.stack_floor = stack_floor_of_this_thread();
 }
 ExecContext::Running::~Running() { context.own.unlock(); }
 
@@ -148,31 +153,36 @@ void ExecContext::stop() {
     stopping.stop();
 }
 
-static void log_end(const char* what, const SourcePosition* at) {
-    const std::string* file = at ? at->file : nullptr;
+static void log_end(const char* what, const SourcePosition& at) {
     std::string name = "None";
-    if (file) {
+    if (at.file) {
         name = "Some(\"";
-        for (const char c : *file) {
+        for (const char c : *at.file) {
             if (c == '"' || c == '\\') name += '\\';
             name += c;
         }
         name += "\")";
     }
-    warn("[exec.{}] line={} col={} file={}", what, at ? at->line : 0, at ? at->column : 0, name);
+    warn("[exec.{}] line={} col={} file={}", what, at.line, at.column, name);
 }
 
 void ExecContext::halt() {
-    log_end("halt", position);
+    log_end("halt", where());
     stop();
 }
 
 void ExecContext::kill() {
-    log_end("kill", position);
+    log_end("kill", where());
     program.kill();
 }
 
 // ---- reports ----
+
+SourcePosition ExecContext::where() const {
+    if (locator)
+        if (const SourcePosition told = locator->position(); told.line > 0) return told;
+    return position ? *position : SourcePosition{};
+}
 
 void ExecContext::report(std::string_view statement, std::string_view message, std::optional<std::string_view> hint) {
     const std::string heard = statement.empty() ? std::string(message) : fmt::format("{}: {}", statement, message);
@@ -185,11 +195,10 @@ void ExecContext::report(std::string_view statement, std::string_view message, s
         error.hint = hint;
     else if (program.language == LanguageKind::Python)
         error.hint = language_note(statement, message);
-    if (position) {
-        if (position->file) error.file = *position->file;
-        error.line = position->line;
-        error.column = position->column;
-    }
+    const SourcePosition at = where();
+    if (at.file) error.file = *at.file;
+    error.line = at.line;
+    error.column = at.column;
     error.report = format_report(statement, message, error.hint, error.file, error.line, error.column);
     if (program.system) program.system->send(error);
     halt();
@@ -215,9 +224,13 @@ void ExecContext::report(Report report, ReportValues values, std::size_t tip) {
 // ---- pacing and the call stack ----
 
 bool ExecContext::pace_due(const SourcePosition& at, double seconds) {
+    return pace_due(fmt::format("{}:{}:{}", at.file ? *at.file : "", at.line, at.column), seconds);
+}
+
+bool ExecContext::pace_due(std::string_view place, double seconds) {
     using namespace std::chrono;
     constexpr auto latest = milliseconds(250);  // beyond this a new rhythm begins
-    const std::string key = fmt::format("{}#{}:{}:{}", thread_name, at.file ? *at.file : "", at.line, at.column);
+    const std::string key = fmt::format("{}#{}", thread_name, place);
     const auto interval = duration_cast<nanoseconds>(duration<double>(seconds > 0 ? std::min(seconds, 1e9) : 0));
     const auto now = steady_clock::now();
     std::lock_guard hold(program.pacing.lock);
@@ -230,22 +243,22 @@ bool ExecContext::pace_due(const SourcePosition& at, double seconds) {
 }
 
 ExecContext::Labelled::Labelled(ExecContext& context, std::string label) : context(context) {
-    frame.slots = context.slots;
-    frame.caller = context.frame;
+    frame.slots = context.control.slots;
+    frame.caller = context.control.frame;
     frame.called_from = context.position;
     frame.label = std::move(label);
-    context.frame = &frame;
+    context.control.frame = &frame;
 }
 
 std::optional<std::string> ExecContext::with_room() const {
-    for (auto with = with_stack.rbegin(); with != with_stack.rend(); ++with)
+    for (auto with = drawing.with_stack.rbegin(); with != drawing.with_stack.rend(); ++with)
         if (with->is_room) return display(with->value);
     return {};
 }
 
 std::vector<std::string> ExecContext::call_stack() const {
     std::vector<std::string> names;
-    for (const Frame* call = frame; call != &base; call = call->caller)
+    for (const Frame* call = control.frame; call != &control.base; call = call->caller)
         if (call->function || call->label) names.push_back(call->function ? call->function->name->name : *call->label);
     std::ranges::reverse(names);
     return names;
@@ -255,7 +268,7 @@ std::vector<std::string> ExecContext::call_stack() const {
 
 GameValue* ExecContext::in_base(const Symbol& name) const {
     if (name.base_slot < 0 || static_cast<std::size_t>(name.base_slot) >= base_size) return nullptr;
-    GameValue& value = base.slots[name.base_slot];
+    GameValue& value = control.base.slots[name.base_slot];
     return value.is_set() ? &value : nullptr;
 }
 
@@ -270,7 +283,7 @@ void ExecContext::assign_outer(GameValue* frame_slots, int slot, Symbol& name, G
     GameValue* there = name.in_base.load(std::memory_order_relaxed) ? in_base(name) : nullptr;
     if (there)
         *there = std::move(value);
-    else if (frame_slots == base.slots || name.global.is_set())
+    else if (frame_slots == control.base.slots || name.global.is_set())
         name.global.store(std::move(value));
     else
         frame_slots[slot] = std::move(value);
@@ -289,11 +302,11 @@ bool ExecContext::refuse_constant(const Symbol& name, const Frame& in) {
 
 GameValue* ExecContext::local(const Symbol& name) const {
     const bool of_top_level = name.base_slot >= 0 && static_cast<std::size_t>(name.base_slot) < base_size;
-    if (!frame->function && !frame->label && of_top_level) return &frame->slots[name.base_slot];
-    if (frame->function)
-        for (std::size_t i = 0; i < frame->function->names.list.size(); ++i)
-            if (frame->function->names.list[i] == &name) return &frame->slots[i];
-    return find_other(*frame, name);
+    if (!control.frame->function && !control.frame->label && of_top_level) return &control.frame->slots[name.base_slot];
+    if (control.frame->function)
+        for (std::size_t i = 0; i < control.frame->function->names.list.size(); ++i)
+            if (control.frame->function->names.list[i] == &name) return &control.frame->slots[i];
+    return find_other(*control.frame, name);
 }
 
 GameValue ExecContext::read_by_name(std::string_view name) {
@@ -314,19 +327,19 @@ bool ExecContext::has_variable(std::string_view name) {
 void ExecContext::assign_by_name(std::string_view name, GameValue value) {
     Symbol& symbol = *program.intern(name);
     symbol.stored = true;
-    if (refuse_constant(symbol, *frame)) return;
+    if (refuse_constant(symbol, *control.frame)) return;
     GameValue* there = local(symbol);
     if (there && there->is_set()) {
         *there = std::move(value);
     } else if (there) {
-        assign_outer(slots, static_cast<int>(there - slots), symbol, std::move(value));
+        assign_outer(control.slots, static_cast<int>(there - control.slots), symbol, std::move(value));
     } else if (GameValue* outer = in_base(symbol)) {
         *outer = std::move(value);
-    } else if (frame == &base || symbol.global.is_set()) {
+    } else if (control.frame == &control.base || symbol.global.is_set()) {
         symbol.global.store(std::move(value));
     } else {
-        if (!frame->others) frame->others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>();
-        frame->others->emplace_back(&symbol, std::move(value));
+        if (!control.frame->others) control.frame->others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>();
+        control.frame->others->emplace_back(&symbol, std::move(value));
     }
 }
 
@@ -338,6 +351,7 @@ GameValue* ExecContext::take(std::size_t count) {
 }
 
 void ExecContext::give_back(GameValue* first) {
+    assert(first <= stack_top && "slots below these were given back before them");
     while (stack_top != first) (--stack_top)->~GameValue();
 }
 

@@ -33,6 +33,20 @@ struct Frame {
     std::optional<std::string> label;  // of a call that has no Function: a script's, an event's
 };
 
+/// Where a script is. Finding that out costs its engine something, so it is asked only for a report or a COOLDOWN, on
+/// the thread that runs the call.
+class Locator {
+public:
+    /// Line 0 if it can't tell, as while the engine is lent. Program::file_name gives names that live long enough.
+    virtual SourcePosition position() const = 0;
+
+protected:
+    ~Locator() = default;
+};
+
+/// ExecContext::stack_floor for code that runs on the calling thread.
+char* stack_floor_of_this_thread();
+
 /// Each thread, timer, event handler and callback of a program has a context of its own, used by that thread alone.
 /// Other threads may look into it only through `visit`.
 class ExecContext {
@@ -64,6 +78,9 @@ public:
     /// What the graphics side answered to a statement.
     void report_resource(std::string_view statement, std::string_view error);
 
+    /// What a report would name as its place; line 0 if there is none.
+    SourcePosition where() const;
+
     // ---- running ----
 
     /// The duties before every statement; false: it must not run.
@@ -81,10 +98,10 @@ public:
     }
     /// Nothing rare is going on: no unwinding, stop, pause, debugger or trace.
     bool quiet() const {
-        return (flow | halted.load(std::memory_order_relaxed) | program.signals.load(std::memory_order_relaxed)) == 0;
+        return (control.flow | halted.load(std::memory_order_relaxed) | program.signals.load(std::memory_order_relaxed)) == 0;
     }
     /// The running body must end: the program or this thread was stopped, or a RETURN, EXIT or GOTO is under way.
-    bool should_stop() const { return (flow & ~std::uint32_t(RECORDING)) || stopped(); }
+    bool should_stop() const { return (control.flow & ~std::uint32_t(RECORDING)) || stopped(); }
     /// The program or this thread was stopped.
     bool stopped() const { return (halted.load(std::memory_order_relaxed) & HALTED) || program.killed(); }
     /// Ends this thread, not the program. Any thread may call it.
@@ -133,12 +150,14 @@ public:
 
     /// True at the first pass of this thread at that place in the source, and then once in each interval.
     bool pace_due(const SourcePosition& at, double seconds);
+    /// The same for a place that has a name.
+    bool pace_due(std::string_view place, double seconds);
 
     /// Stands in the call stack while something runs that has no Function.
     class Labelled {
     public:
         Labelled(ExecContext& context, std::string label);
-        ~Labelled() { context.frame = frame.caller; }
+        ~Labelled() { context.control.frame = frame.caller; }
         Labelled(const Labelled&) = delete;
 
     private:
@@ -153,23 +172,23 @@ public:
     // alike; a new name becomes global at the top level and local in a call.
 
     GameValue read(int slot, const Symbol& name) const {
-        const GameValue& local = slots[slot];
+        const GameValue& local = control.slots[slot];
         return local.is_set() ? local : read_outer(name);
     }
     void assign(int slot, Symbol& name, GameValue value) {
-        if (name.constant.load(std::memory_order_relaxed) && refuse_constant(name, *frame)) [[unlikely]]
+        if (name.constant.load(std::memory_order_relaxed) && refuse_constant(name, *control.frame)) [[unlikely]]
             return;
-        GameValue& local = slots[slot];
+        GameValue& local = control.slots[slot];
         if (local.is_set())
             local = std::move(value);
         else
-            assign_outer(slots, slot, name, std::move(value));
+            assign_outer(control.slots, slot, name, std::move(value));
     }
     /// Parameters and loop variables: always in the innermost frame.
     void bind(int slot, Symbol& name, GameValue value) {
-        if (slots == base.slots && !name.in_base.load(std::memory_order_relaxed))
+        if (control.slots == control.base.slots && !name.in_base.load(std::memory_order_relaxed))
             name.in_base.store(true, std::memory_order_relaxed);
-        slots[slot] = std::move(value);
+        control.slots[slot] = std::move(value);
     }
     /// By name, for scripts, the debugger, handlers and the & forms. Pseudo-variables are read, too.
     GameValue read_by_name(std::string_view name);
@@ -188,6 +207,7 @@ public:
 
     /// Slots for a call, all unset; null when the calls inside each other are too many.
     GameValue* take(std::size_t count);
+    /// What was taken last, first.
     void give_back(GameValue* first);
     /// Makes room for the names of the top level. The evaluator calls it once Program::main_names is complete; contexts
     /// made later take it over from their parent once they are Running.
@@ -196,41 +216,47 @@ public:
     Program& program;
     std::string thread_name;  // "main", "thread:NAME", "timer:NAME", "event:NAME"
 
-    GameValue* slots = nullptr;  // of the innermost frame
-    std::uint32_t flow = 0;
+    /// Where the thread is among the calls of classic BASIC, and where it jumps.
+    struct Control {
+        GameValue* slots = nullptr;  // of the innermost frame
+        std::uint32_t flow = 0;
+        Frame* frame = nullptr;
+        Frame base;
+        GameValue returned = GameValue::unset();
+        Symbol* jump_target = nullptr;
+    } control;
+
     std::atomic<std::uint32_t> halted{0};
     std::atomic<std::uint64_t> statements{0};  // only this thread writes it
     std::uint64_t refuse_after = budget, frame_due = frame_after;
     std::uint64_t commands_at_frame = 0;
-    const SourcePosition* position = nullptr;
-    Frame* frame = nullptr;
-    Frame base;
-    GameValue returned = GameValue::unset();
-    Symbol* jump_target = nullptr;
-    StopSignal stopping;          // given by stop(), and by the program's
-    char* stack_floor = nullptr;  // calls are refused below this address
-
-    // ---- what drawing and pacing statements have set ----
-
     std::uint64_t frame_time_ms = 16;  // SET YIELD; 0: a frame's end never waits
-    std::uint32_t screen_width = 0, screen_height = 0;
-    std::uint8_t current_layer = 0;
-    std::uint8_t saved_layer = 0;  // where drawing goes back to after SET IMAGE
-    TextLayers text;
-    struct With {
-        GameValue value;
-        bool is_room;
-    };
-    std::vector<With> with_stack;                  // the open WITH LAYER and WITH ROOM blocks, innermost last
+    const SourcePosition* position = nullptr;
+    const Locator* locator = nullptr;  // while a language runs that doesn't keep `position` up to date
+    StopSignal stopping;                        // given by stop(), and by the program's
+    char* stack_floor = nullptr;                // calls are refused below this address
+
+    /// What statements have set for drawing, and the blocks of theirs that are open.
+    struct Drawing {
+        struct With {
+            GameValue value;
+            bool is_room;
+        };
+        std::uint32_t screen_width = 0, screen_height = 0;
+        std::uint8_t current_layer = 0;
+        std::uint8_t saved_layer = 0;  // where drawing goes back to after SET IMAGE
+        TextLayers text;
+        std::vector<With> with_stack;                 // WITH LAYER and WITH ROOM, innermost last
+        std::vector<Scene> scenes;                    // BEGIN SCENE, innermost last
+        std::unique_ptr<MemoryBuffer> memory_buffer;  // BEGIN MEMORYBUFFER, together with RECORDING
+    } drawing;
     std::optional<std::string> with_room() const;  // that of the innermost WITH ROOM
+    Scene* scene() { return drawing.scenes.empty() ? nullptr : &drawing.scenes.back(); }
 
     std::optional<std::string> state;      // last set by SET STATE
     std::vector<std::string> state_stack;  // whose handlers are running
     /// INSTATE$: the state whose handler is running is still the current one.
     bool in_state() const { return state ? !state_stack.empty() && state_stack.back() == *state : state_stack.empty(); }
-    std::vector<Scene> scenes;  // the open BEGIN SCENE blocks, innermost last
-    Scene* scene() { return scenes.empty() ? nullptr : &scenes.back(); }
-    std::unique_ptr<MemoryBuffer> memory_buffer;  // while BEGIN MEMORYBUFFER is open, together with RECORDING
     std::int32_t purchase_index = -1;             // of the product that a FOR PURCHASE loop is at
 
 private:

@@ -29,12 +29,15 @@ MainFile find_main_file(const std::filesystem::path& folder);
 
 class ExecContext;
 class Program;
+struct VorexnetBlock;
 
 /// A game that was read and understood, ready to run in any number of slots at once.
 class LoadedProgram {
 public:
     virtual ~LoadedProgram() = default;
     virtual LanguageKind language() const = 0;
+    /// What its text declares for its players; null where it doesn't, or leaves that to vorexnet.json.
+    virtual const VorexnetBlock* vorexnet_block() const { return nullptr; }
 
     /// From the first statement to the last, on the calling thread. It reports the program's faults itself.
     using Run = std::function<void(ExecContext&)>;

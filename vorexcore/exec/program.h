@@ -66,19 +66,23 @@ public:
     /// The symbol of a name, or null when nothing has mentioned it yet.
     Symbol* find(std::string_view name) const;
 
+    /// For a SourcePosition: the name, kept as long as the program lives.
+    const std::string* file_name(std::string_view name) { return &intern(name)->name; }
+
     /// Registers a script's function under a name, in place of an earlier one.
     void define_host_function(std::string_view name, std::shared_ptr<HostFunction> function);
     /// Null when no script has registered one.
     std::shared_ptr<HostFunction> host_function(const Symbol& name) const;
 
-    /// Runs a SUB or FUNCTION of the classic language; set by its evaluator. See Callable.
+    /// Runs a SUB or FUNCTION of the classic language; see Callable. This and the next two are set by `equip_basic`,
+    /// for a program of any language: saved patterns hold expressions of the classic one.
     GameValue (*call_function)(ExecContext&, const Function&, std::vector<GameValue> arguments,
                                const CallWith&) = nullptr;
 
-    /// Stores into a variable of the classic language, or into an element of one; set by its evaluator.
+    /// Stores into a variable of the classic language, or into an element of one.
     void (*store_place)(const Expr& place, GameValue value, ExecContext&) = nullptr;
 
-    /// The steps of a pattern from a file, whose expressions are of the classic language; set by its evaluator.
+    /// The steps of a pattern from a file, with their expressions ready to be worked out.
     std::vector<PatternRunStep> (*load_steps)(const SavedPattern&, ExecContext&) = nullptr;
 
     /// Takes an EVENT for others of a multiplayer game; set by its network state.

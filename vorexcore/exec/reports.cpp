@@ -18,6 +18,10 @@ constexpr Row rows[] = {
     {Report::python_halted, "*", "the program was halted"},
     {Report::with_block_not_moved, "WITH PLAYER/CLIENT", "code-shipping WITH block wasn't hoisted at build time", {"This is a build-pipeline bug. Ensure the AST was constructed via build_ast(), which runs hoist_with_codeship_blocks() to rewrite these blocks into a synthetic SUB + EVENT CLIENT fire."}},
     {Report::boom, "BOOM", "{0}"},
+    // operations
+    {Report::operation_argument_missing, "*", "{0}() is missing its \"{1}\" argument"},
+    {Report::operation_arguments_mixed, "*", "{0}(): {1}= belongs to {2}, a statement of its own: give it without other arguments"},
+    {Report::pattern_needs_basic, "*", "The pattern holds expressions, which this program can't work out"},
     // calls
     {Report::argument_count, "", "Wrong number of arguments for '{0}': expected {1}, got {2}\n  Expected signature: {3}", {"Check the function signature above - it shows exactly what {1} argument{4} {5} needed!"}},
     {Report::function_undefined, "FUNCTION", "Undefined function or subroutine: '{0}'", {"Define your function before calling it, or use `DECLARE` to tell me it's coming later!"}},

@@ -38,6 +38,11 @@ enum class Report : std::uint16_t {
     with_block_not_moved,
     boom,  // value
 
+    // ---- operations ----
+    operation_argument_missing,  // operation, argument
+    operation_arguments_mixed,   // operation, argument, the statement that it belongs to
+    pattern_needs_basic,
+
     // ---- calls ----
     argument_count,            // function, expected, given, signature, "" or "s", "is" or "are"
     function_undefined,        // function

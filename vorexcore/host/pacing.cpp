@@ -61,9 +61,11 @@ void randomize(Call& call) {
     vorex::randomize(call.program, seed ? &*seed : nullptr);
 }
 
+constexpr Name until[] = {N::until, N::timeout};
+
 constexpr Statement rows[] = {
     {.name = "DELAY", .operation = "delay", .run = delay, .unbuffered = "DELAY"},
-    {.name = "DELAY UNTIL", .operation = "delay", .run = delay},
+    {.name = "DELAY UNTIL", .operation = "delay", .run = delay, .only = until},
     {.name = "PAUSE", .operation = "pause", .run = pause, .unbuffered = "PAUSE"},
     {.name = "RANDOMIZE", .operation = "randomize", .run = randomize, .unbuffered = nullptr},
     {.name = "SET BEHAVIOR RATE",

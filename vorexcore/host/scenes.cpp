@@ -109,7 +109,7 @@ void free_graphics(const Program& program, const Scene& scene) {
 
 void begin_scene(ExecContext& context, std::string name, bool fast) {
     Program& program = context.program;
-    Scene scene{.name = std::move(name), .layer_at_begin = context.current_layer, .text_at_begin = context.text};
+    Scene scene{.name = std::move(name), .layer_at_begin = context.drawing.current_layer, .text_at_begin = context.drawing.text};
     scene.restore = {
         [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
         [&context, snapshot = program.world->begin_scene(program.slot), rooms = rooms_of_own_sprites(program)] {
@@ -118,19 +118,19 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
     };
     tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
     if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);
-    context.scenes.push_back(std::move(scene));
+    context.drawing.scenes.push_back(std::move(scene));
 }
 
 void end_scene(ExecContext& context) {
-    if (context.scenes.empty()) return;
+    if (context.drawing.scenes.empty()) return;
     Program& program = context.program;
-    Scene scene = std::move(context.scenes.back());
-    context.scenes.pop_back();
+    Scene scene = std::move(context.drawing.scenes.back());
+    context.drawing.scenes.pop_back();
     stop_callbacks(program, scene);
     free_graphics(program, scene);
     for (const auto& restore : scene.restore) restore();
-    context.text = std::move(scene.text_at_begin);
-    context.current_layer = scene.layer_at_begin;
+    context.drawing.text = std::move(scene.text_at_begin);
+    context.drawing.current_layer = scene.layer_at_begin;
     tell(program, C::SceneRestore{});
     if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps();
     restore_view_offsets(program);

@@ -10,6 +10,7 @@
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/syntax/tree.h"
 
 namespace vorex {
 namespace {
@@ -43,6 +44,15 @@ const Operand* Call::find(Name name) const {
     return nullptr;
 }
 
+bool Call::is_written(Name name) const {
+    const Operand* operand = find(name);
+    return operand && operand->expression;
+}
+
+bool Call::is_constant(Name name) const {
+    return is_written(name) ? find(name)->expression->kind <= ExprKind::String : given(name);
+}
+
 GameValue Call::of(const Operand& operand) {
     if (!operand.expression) return operand.given;
     if (operand.expression->kind <= ExprKind::String) return operand.expression->literal;
@@ -53,13 +63,13 @@ GameValue Call::of(const Operand& operand) {
     return evaluated[operand.place] = std::move(value);
 }
 
-void Call::settle(std::span<const Operand> some) {
+void Call::evaluate_all(std::span<const Operand> some) {
     for (const Operand& operand : some) {
         if (operand.form == Operand::value) of(operand);
-        settle(operand.parts);
+        evaluate_all(operand.parts);
     }
 }
-void Call::settle() { settle(operands); }
+void Call::evaluate_all() { evaluate_all(operands); }
 
 std::optional<GameValue> Call::value(Name name) {
     const Operand* operand = find(name);
@@ -95,10 +105,9 @@ std::optional<float> Call::optional_float32(Name name) {
 }
 
 bool Call::flag(Name name, bool otherwise) {
-    const Operand* operand = find(name);
-    if (!operand) return otherwise;
-    const GameValue value = of(*operand);
-    return operand->expression || !value.is_text() ? truthy(value) : lower_case(value.text()) != "off";
+    const auto given = value(name);
+    if (!given) return otherwise;
+    return !given->is_text() || is_written(name) ? truthy(*given) : !same_letters(given->text(), "off");
 }
 
 std::optional<std::string> Call::word(Name name) {
@@ -176,7 +185,7 @@ std::vector<Call> Call::records(Name name) {
 
 std::pair<std::string, GameValue> Call::variable(Name name) {
     const Operand* place = find(name);
-    if (!place || !place->expression) return {"", place ? place->given : 0};
+    if (!is_written(name)) return {"", place ? place->given : 0};
     if (place->parts.empty()) return {display(place->given), of(*place)};
     const std::int64_t index = to_i64(of(place->parts[0]));
     GameValue value = of(*place);
@@ -184,9 +193,15 @@ std::pair<std::string, GameValue> Call::variable(Name name) {
     return {display(place->given) + '(' + std::to_string(index) + ')', value.is_set() ? value : 0};
 }
 
+Symbol* Call::global(Name name) const {
+    const Expr* variable = is_written(name) ? find(name)->expression : nullptr;
+    if (!variable || variable->kind != ExprKind::Var) return nullptr;
+    return variable->qualified && variable->qualified->global.is_set() ? variable->qualified : variable->symbol;
+}
+
 void Call::store(Name name, GameValue value) {
     const Operand* place = find(name);
-    if (!place || !place->expression)
+    if (!is_written(name))
         result = std::move(value);
     else if (place->parts.empty())
         program.store_place(*place->expression, std::move(value), context);
@@ -254,7 +269,7 @@ GameValue run_statement(const Statement& statement, std::span<const Operand> ope
     }
     Call::Evaluated evaluated;
     Call call(context, statement, operands, evaluated);
-    if (statement.eager) call.settle();
+    if (statement.eager) call.evaluate_all();
     statement.run(call);
     return std::move(call.result);
 }

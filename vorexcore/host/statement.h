@@ -1,7 +1,7 @@
 // One statement, every language: a row of a table says its name, who may run it and what runs it.
 //
 // A family of statements has a file here and a line in families.h. Classic BASIC needs no more than labels in its
-// grammar, which docs/grammar.md explains; scripts call the same rows by their operation.
+// grammar, which docs/grammar.md explains; other languages call the same rows through operation.h.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -14,7 +14,7 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/host/arguments.h"
-#include "vorexcore/syntax/tree.h"
+#include "vorexcore/host/operand.h"
 
 namespace vorex {
 
@@ -34,6 +34,7 @@ struct Statement {
     const char* unbuffered = "that statement";  // how a MEMORYBUFFER block refuses it; null: it may run there
     bool eager = false;                         // evaluates every argument before the first is converted
     std::span<const Name> only = {};            // among rows that share an operation: runs when nothing else is given
+    bool alone = false;  // and no other row of the operation knows these arguments
 };
 
 /// What a handler sees of one call. An argument is evaluated when it is first asked for, once, after the role check.
@@ -45,6 +46,10 @@ public:
         : context(context), program(context.program), statement(statement), operands(operands), evaluated(evaluated) {}
 
     bool given(Name name) const { return find(name) != nullptr; }  // evaluates nothing
+    /// It is an expression or a variable in the text of a classic program, and not a value that was handed over.
+    bool is_written(Name name) const;
+    /// Its value is known without running anything of the program.
+    bool is_constant(Name name) const;
     std::optional<GameValue> value(Name name);
     std::string text(Name name, std::string_view otherwise = "");
     double number(Name name, double otherwise = 0);               // reads texts, too
@@ -61,6 +66,8 @@ public:
 
     /// How the program named a variable or an element, as "ROCKS(3)", and what it holds. Scripts give no name.
     std::pair<std::string, GameValue> variable(Name name);
+    /// The global that it names, set or not; null if it is anything but a plain variable.
+    Symbol* global(Name name) const;
     /// Into the variable or element that the program named; a script gets the value back.
     void store(Name name, GameValue value);
 
@@ -82,7 +89,7 @@ public:
 
     const Operand* find(Name name) const;
     GameValue of(const Operand& operand);
-    void settle();  // evaluates everything
+    void evaluate_all();
 
     ExecContext& context;
     Program& program;
@@ -92,7 +99,7 @@ public:
 
 private:
     Call record(const Operand& record);
-    void settle(std::span<const Operand> some);
+    void evaluate_all(std::span<const Operand> some);
 
     Evaluated& evaluated;
     std::shared_ptr<const std::vector<Operand>> fields;  // of an object that a script gave as a record

@@ -2,11 +2,22 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/loader.h"
 
 namespace vorex {
 namespace {
+
+/// A failure of `load` is the report for the game's author.
+struct Language {
+    LanguageKind kind;
+    Result<std::shared_ptr<const LoadedProgram>> (*load)(const std::filesystem::path& folder, std::string_view main_file);
+};
+constexpr Language languages[] = {
+    {LanguageKind::VorexBasic, load_basic},
+};
 
 constexpr std::string_view settings_file = "vorexnet.json";
 
@@ -27,12 +38,13 @@ Result<std::optional<RoomConfig>> room_of(const VorexnetBlock& block) {
 }  // namespace
 
 Result<Game> load_game_program(const std::filesystem::path& folder, const MainFile& main) {
-    if (main.language != LanguageKind::VorexBasic)
+    const auto* language = std::ranges::find(languages, main.language, &Language::kind);
+    if (language == std::end(languages))
         return Failure{fmt::format("{}: this server can't run {} yet", main.name, display_name(main.language))};
     Game game;
-    game.program = TRY(load_basic(folder, main.name));
+    game.program = TRY(language->load(folder, main.name));
     game.settings = TRY(read_settings(folder));
-    const auto block = find_vorexnet_block(*game.program);
+    const VorexnetBlock* block = game.program->vorexnet_block();
     if (block && game.settings)
         return Failure{fmt::format("This game has both a {} and a VOREXNET block. Keep one.", settings_file)};
     if (block) game.room = room_of(*block);

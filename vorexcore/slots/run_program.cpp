@@ -4,29 +4,19 @@
 
 #include <exception>
 
-#include "vorexcore/builtins/builtin.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/media/graphics_bus.h"
-#include "vorexcore/media/input_state.h"
-#include "vorexcore/net/game_events.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
 #include "vorexerror/log.h"
+#include "vorexcore/eval/load.h"
 
 namespace vorex {
 
 void equip_program(Program& program, Surroundings surroundings) {
-    program.slot = surroundings.slot;
-    program.has_slot = program.server_side = surroundings.net != nullptr;
-    if (surroundings.net) program.route_event = route_event;
-    program.net = std::move(surroundings.net);
-    program.world = std::move(surroundings.world);
-    program.system = std::move(surroundings.system);
-    program.loader = std::move(surroundings.files);
-    program.input = std::make_shared<InputState>();
-    program.graphics = std::make_shared<GraphicsBus>(program, std::move(surroundings.screen));
-    register_builtins(program);
+    equip_engine(program, std::move(surroundings));
+    equip_basic(program);
 }
 
 void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& ticker) {

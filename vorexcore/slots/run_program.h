@@ -6,23 +6,13 @@
 #include "vorexcore/exec/language.h"
 #include "vorexcore/exec/program.h"
 #include "vorexcore/exec/system.h"
-#include "vorexgfx-protocol/channel.h"
+#include "vorexcore/host/equipment.h"
 
 namespace vorex {
 
 class WorldTicker;
 
-/// What a program reaches outside itself.
-struct Surroundings {
-    std::shared_ptr<SpriteWorld> world;
-    std::shared_ptr<GraphicsBackend> screen;
-    std::shared_ptr<SystemChannel> system;
-    std::shared_ptr<FileLoader> files;
-    std::shared_ptr<NetState> net = {};  // none: it plays alone
-    std::uint8_t slot = 0;
-};
-
-/// Gives a new program all that its statements rely on.
+/// Gives a new program of any language all that its statements and saved patterns rely on.
 void equip_program(Program& program, Surroundings surroundings);
 
 /// Runs the game on the calling thread, with the program's turns and the events of its slot beside it. Whatever

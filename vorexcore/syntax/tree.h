@@ -6,14 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "vorexcore/syntax/names.h"
 #include "vorexcore/syntax/symbol.h"
 #include "vorexcore/value/value.h"
 
 namespace vorex {
 
 class ExecContext;
-struct Statement;
 
 enum class Op : std::uint8_t { Add, Sub, Mul, Div, IntDiv, Mod, Pow, Eq, Ne, Lt, Le, Gt, Ge, And, Or, Neg, Not };
 
@@ -57,18 +55,6 @@ struct Expr {
     GameValue eval(ExecContext& context) const { return run(*this, context); }
 };
 
-/// One argument of a statement as it was written or handed over.
-struct Operand {
-    enum Form : std::uint8_t { value, list, record };  // a list's parts have no names, a record's have
-
-    Form form = value;
-    Name name = Name::none;
-    std::uint32_t place = 0;           // of the expression among the statement's
-    const Expr* expression = nullptr;  // still to be evaluated; without one, `given` holds
-    GameValue given = {};
-    std::vector<Operand> parts = {};
-};
-
 struct Stmt;
 
 /// Statements in order, with the labels that a GOTO finds among them.
@@ -92,13 +78,6 @@ struct Stmt {
     std::vector<Expr> args;
     std::vector<Block> blocks;
     std::shared_ptr<const StmtDetail> detail;
-};
-
-/// The arguments of a statement that every language can run: one row of the table of statements and its operands.
-struct HostStatement : StmtDetail {
-    const Statement* statement = nullptr;
-    std::vector<Operand> operands;
-    std::vector<std::unique_ptr<Expr>> expressions;  // what the operands point to
 };
 
 /// A SUB or FUNCTION. It lives as long as the program, since running calls keep the definition they began with.

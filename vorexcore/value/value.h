@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <compare>
 #include <concepts>
@@ -105,6 +106,10 @@ public:
     const std::string& text() const;
     template <class Payload>
     Payload& as() const {
+        if constexpr (std::same_as<Payload, Counted>)
+            assert(on_heap() && "the value has no payload");
+        else
+            assert(kind_ == Payload::KIND && "the value is of another kind");
         return *static_cast<Payload*>(const_cast<Counted*>(payload()));
     }
 

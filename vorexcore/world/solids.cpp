@@ -275,7 +275,7 @@ struct Holding {
 };
 
 /// A swing that meets something leaves the place alone around which it swings.
-void settle(double& place, double& swing, double at) {
+void stop_swing_at(double& place, double& swing, double at) {
     if (at == place) return;
     const double middle = place - swing;
     swing = at < place ? at - std::min(middle, at) : at - std::max(middle, at);
@@ -333,8 +333,8 @@ void SpriteWorld::World::hold(Sprite& sprite) {
             sprite.support.slope = hold.boundary->number;
         }
     }
-    settle(state.x, sprite.swing.x, state.x + holding.to.x1 - wanted.x1);
-    settle(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
+    stop_swing_at(state.x, sprite.swing.x, state.x + holding.to.x1 - wanted.x1);
+    stop_swing_at(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
     if (!sprite.holds.empty()) place_swept(sprite);
 }
 

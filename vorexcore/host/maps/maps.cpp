@@ -225,7 +225,7 @@ bool create_from_tilemap(Call& call, const std::string& name, const TilemapDef& 
 bool create_from_array(Call& call, const Run& screen) {
     // Classic BASIC names globals; scripts hand over the arrays.
     const auto array_of = [&](Name option, const char* otherwise) {
-        Symbol* global = global_named(*call.find(option));
+        Symbol* global = call.global(option);
         return global ? std::pair(global->global.load(), global->name)
                       : std::pair(*call.value(option), std::string(otherwise));
     };

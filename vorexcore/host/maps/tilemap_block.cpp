@@ -26,8 +26,7 @@ constexpr Content meta_content{Report::meta_from_not_global, Report::meta_from_k
 
 /// A name that is known without running anything.
 std::optional<std::string> written_name(Call& call) {
-    const Operand* name = call.find(N::name);
-    if (!name || (name->expression && name->expression->kind != ExprKind::String)) return {};
+    if (!call.is_constant(N::name)) return {};
     return call.text(N::name);
 }
 
@@ -139,10 +138,10 @@ private:
     /// FROM an array that is there, or INTO one that gets what `cell_at` says of the base map.
     bool bind(Call& clause, const Content& content, auto cell_at, Binding& binding) {
         const bool into = clause.given(N::into);
-        const Operand& target = *clause.find(into ? N::into : N::from_);
-        binding.global = global_named(target);
+        const Name target = into ? N::into : N::from_;
+        binding.global = clause.global(target);
         if (!binding.global) {
-            binding.array = clause.of(target);
+            binding.array = clause.value(target).value_or(0);
             if (!binding.array.get_if<Array>())
                 return call.refuse(into ? content.into_kind : content.from_kind, {kind_name(binding.array)});
         }
@@ -151,7 +150,7 @@ private:
         const Shape shape{map.width, map.height};
         if (const Array* array = binding.array.get_if<Array>(); array && array->shape() != shape)
             return call.refuse(content.into_shape, {shape_text(array->shape()), map.width, map.height});
-        if (binding.global && call.context.refuse_constant(*binding.global, call.context.base)) return false;
+        if (binding.global && call.context.refuse_constant(*binding.global, call.context.control.base)) return false;
         std::vector<GameValue> cells;
         cells.reserve(std::size_t(map.width) * map.height);
         for (std::size_t x = 0; x < map.width; ++x)

@@ -19,12 +19,6 @@ void each_cell(const Array& array, const TileMap& map, auto visit) {
 
 }  // namespace
 
-Symbol* global_named(const Operand& operand) {
-    const Expr* variable = operand.expression;
-    if (!variable || variable->kind != ExprKind::Var) return nullptr;
-    return variable->qualified && variable->qualified->global.is_set() ? variable->qualified : variable->symbol;
-}
-
 std::optional<TileMap::Rows> tile_rows_from_array(Call& call, const GameValue& value, const TileMap& map,
                                                   std::string_view name) {
     const Array* array = value.get_if<Array>();

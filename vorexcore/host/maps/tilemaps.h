@@ -8,9 +8,6 @@
 
 namespace vorex {
 
-/// The global that an argument names, set or not; null if it is anything but a plain variable.
-Symbol* global_named(const Operand& operand);
-
 // Arrays are indexed (x, y) and must be exactly as large as the map; what is no such thing is reported under `name`.
 std::optional<TileMap::Rows> tile_rows_from_array(Call& call, const GameValue& array, const TileMap& map,
                                                   std::string_view name);

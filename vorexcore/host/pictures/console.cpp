@@ -42,7 +42,7 @@ std::uint32_t screen_width(const Program& program) {
 
 /// The command that shows a text where the current layer's cursor is. Moves the cursor over the text.
 GfxCommand::Print print_on_layer(ExecContext& context, std::string text, const PrintStyle& how) {
-    TextSettings& settings = context.text.change(context.current_layer);
+    TextSettings& settings = context.drawing.text.change(context.drawing.current_layer);
     GfxCommand::Print print;
     style(print, settings);
     print.char_width = settings.cell_width;
@@ -53,7 +53,7 @@ GfxCommand::Print print_on_layer(ExecContext& context, std::string text, const P
     }
     const auto at = settings.cursor();
     print.x = static_cast<std::int32_t>(at.x), print.y = static_cast<std::int32_t>(at.y);
-    print.layer = context.current_layer;
+    print.layer = context.drawing.current_layer;
     print.no_newline = !how.newline;
     print.word_wrap = how.words;
     print.rate = how.rate;
@@ -81,7 +81,7 @@ bool select_font(ExecContext& context, std::string_view statement, const std::st
         context.report(statement, Report::font_missing, {name, names}, names.empty() ? 1 : 0);
         return false;
     }
-    TextSettings& text = context.text.change(context.current_layer);
+    TextSettings& text = context.drawing.text.change(context.drawing.current_layer);
     const Font::Cell cell = font->cell(size);
     text.font = name, text.font_size = size;
     text.cell_width = cell.width, text.line_height = cell.height;
@@ -98,7 +98,7 @@ void print_text(ExecContext& context, std::string text, const PrintStyle& how) {
     GraphicsBus& bus = *context.program.graphics;
     GfxCommand::Print print;
     if (bus.has_window()) {
-        const TextSettings& settings = context.text.of(context.current_layer);
+        const TextSettings& settings = context.drawing.text.of(context.drawing.current_layer);
         if (!text.empty()) {
             const double size = std::clamp<double>(settings.font_size, 0, UINT32_MAX);
             // Should this fail, so does the printing, which reports it.
@@ -107,7 +107,7 @@ void print_text(ExecContext& context, std::string text, const PrintStyle& how) {
         }
         print = print_on_layer(context, std::move(text), how);
     } else {
-        style(print, context.text.of(context.current_layer));
+        style(print, context.drawing.text.of(context.drawing.current_layer));
         print.no_newline = !how.newline;
         print.text = std::move(text);
     }
@@ -119,7 +119,7 @@ std::optional<std::string> input_line(ExecContext& context, std::optional<std::s
     context.reset_budget();  // the player's time isn't the program's
     GraphicsBus& bus = *context.program.graphics;
     const bool on_layer = bus.has_window();
-    const TextSettings& settings = context.text.of(context.current_layer);
+    const TextSettings& settings = context.drawing.text.of(context.drawing.current_layer);
     GfxCommand::StartLineInput request;
     style(request, settings);
     request.char_width = settings.cell_width;
@@ -127,7 +127,7 @@ std::optional<std::string> input_line(ExecContext& context, std::optional<std::s
     if (on_layer) {
         const auto at = settings.cursor();
         request.x = static_cast<std::int32_t>(at.x), request.y = static_cast<std::int32_t>(at.y);
-        request.layer = context.current_layer;
+        request.layer = context.drawing.current_layer;
     }
     request.prompt = prompt;
     request.cursor_char = std::move(cursor);

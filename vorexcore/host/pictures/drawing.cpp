@@ -19,12 +19,12 @@ void pset(Call& call) {
     std::optional<std::int32_t> color;
     if (!at || !read_color(call, N::color, color)) return;
     const std::int32_t usual = in_palette_mode(call) ? white : -1;  // -1: all bits set
-    draw(call, C::Pset{at->x, at->y, color.value_or(usual), call.context.current_layer});
+    draw(call, C::Pset{at->x, at->y, color.value_or(usual), call.context.drawing.current_layer});
 }
 
 void preset(Call& call) {
     const std::int32_t transparent = in_palette_mode(call) ? -1 : 0;
-    if (const auto at = call.pixel(N::at)) draw(call, C::Pset{at->x, at->y, transparent, call.context.current_layer});
+    if (const auto at = call.pixel(N::at)) draw(call, C::Pset{at->x, at->y, transparent, call.context.drawing.current_layer});
 }
 
 void line(Call& call) {
@@ -34,7 +34,7 @@ void line(Call& call) {
     const bool filled = call.flag(N::fill);
     C::Line line{span->x1, span->y1, span->x2, span->y2, color.value_or(white), filled || call.flag(N::box)};
     if (filled) line.fill = line.color;
-    line.layer = call.context.current_layer;
+    line.layer = call.context.drawing.current_layer;
     draw(call, line);
 }
 
@@ -46,14 +46,14 @@ void circle(Call& call) {
     if (radius < 0 || radius > largest) return void(call.refuse(Report::circle_radius, {radius, largest}));
     std::optional<std::int32_t> color, fill;
     if (read_color(call, N::color, color) && read_color(call, N::fill, fill))
-        draw(call, C::Circle{center->x, center->y, radius, color.value_or(white), fill, call.context.current_layer});
+        draw(call, C::Circle{center->x, center->y, radius, color.value_or(white), fill, call.context.drawing.current_layer});
 }
 
 void polygon(Call& call) {
     auto vertices = read_outline(call);
     std::optional<std::int32_t> color, fill;
     if (!vertices || !read_color(call, N::color, color) || !read_color(call, N::fill, fill)) return;
-    C::Polygon polygon{std::move(*vertices), color.value_or(white), fill, {}, call.context.current_layer};
+    C::Polygon polygon{std::move(*vertices), color.value_or(white), fill, {}, call.context.drawing.current_layer};
     if (call.given(N::texture)) {
         polygon.texture = upper_case(call.text(N::texture));
         if (!require_image(*polygon.texture, call.statement.name, call.context)) return;

@@ -41,14 +41,14 @@ bool read_color(Call& call, Name name, std::optional<std::int32_t>& color) {
 
 bool draw(Call& call, GfxCommand command) {
     ExecContext& context = call.context;
-    if (context.memory_buffer)
+    if (context.drawing.memory_buffer)
         if (auto recorded = buffered(command)) {
             const auto* polygon = command.value.get_if<GfxCommand::Polygon>();
             if (polygon && polygon->texture) {
                 context.report(Report::memorybuffer_textured_polygon);
                 return false;
             }
-            context.memory_buffer->commands.push_back(*std::move(recorded));
+            context.drawing.memory_buffer->commands.push_back(*std::move(recorded));
             return true;
         }
     const auto step = [&](const char* name, const Result<>& result) {

@@ -44,8 +44,7 @@ Result<std::string> read_file(Call& call, std::string_view path) {
 }
 
 bool wants_slices(Call& call) {
-    const Operand* slices = call.find(N::slices);
-    return slices && (slices->expression || truthy(slices->given));
+    return call.is_written(N::slices) || call.flag(N::slices);
 }
 
 GameValue as_ranges(const AsepriteSheet::Boxes& boxes) {
@@ -150,7 +149,7 @@ bool image_from_data(Call& call, const std::string& name, ImageSize size, const 
 void as_image(Call& call) {
     const auto size = expect_size(call, *call.value(N::width), *call.value(N::height));
     if (!size) return;
-    if (call.find(N::pixels)->expression)
+    if (call.is_written(N::pixels))
         image_from_data(call, call.text(N::name), *size, call.text(N::pixels));
     else
         image_from_pixels(call, call.text(N::name), *size, call.list(N::pixels), "the pixel list");
@@ -161,7 +160,7 @@ void get_image(Call& call) {
     if (!region) return;
     const auto [x1, y1, x2, y2] = *region;
     const std::string name = call.text(N::name);
-    if (!send_graphics(call, C::GetImage{x1, y1, x2, y2, name, call.context.current_layer})) return;
+    if (!send_graphics(call, C::GetImage{x1, y1, x2, y2, name, call.context.drawing.current_layer})) return;
     call.program.graphics->remember_image(name);
     note_image(call, name, {pixels_between(x1, x2), pixels_between(y1, y2)});
 }
@@ -172,7 +171,7 @@ void text_to_image(Call& call) {
         expect_number(call.value(N::size).value_or(32), "font size", largest, call.statement.name, call.context);
     if (!font_size) return;
     const auto font = call.value(N::font);
-    const TextSettings& settings = call.context.text.of(call.context.current_layer);
+    const TextSettings& settings = call.context.drawing.text.of(call.context.drawing.current_layer);
     GraphicsBus& bus = *call.program.graphics;
     const auto size = bus.text_to_image({text, name, *font_size, font ? display(*font) : settings.font,
                                          static_cast<std::int32_t>(settings.foreground)});
@@ -209,7 +208,7 @@ void set_image(Call& call) {
     if (!name) return;
     ExecContext& context = call.context;
     if (name->empty()) {
-        context.current_layer = context.saved_layer;
+        context.drawing.current_layer = context.drawing.saved_layer;
         send_graphics(call, C::SetRenderTarget{});
         return;
     }
@@ -219,8 +218,8 @@ void set_image(Call& call) {
         call.refuse(Report::image_targets_used_up, {*name});
         return;
     }
-    if (is_layer(context.current_layer)) context.saved_layer = context.current_layer;
-    context.current_layer = *target;
+    if (is_layer(context.drawing.current_layer)) context.drawing.saved_layer = context.drawing.current_layer;
+    context.drawing.current_layer = *target;
     send_graphics(call, C::SetRenderTarget{*name, *target});
 }
 

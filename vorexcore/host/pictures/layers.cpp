@@ -93,7 +93,7 @@ std::optional<C::UpdateLayerShaderParams> read_shader_update(Call& call, std::ui
 void set_layer(Call& call) {
     const std::size_t options = call.operands.size() - 1;
     if (options == 0 && refuse_on_server(call.context, call.statement.name, Report::render_on_server)) return;
-    call.settle();
+    call.evaluate_all();
     const auto layer = layer_number(call, N::id);
     std::vector<GfxCommand> commands;
     if (!layer || !read_settings(call, *layer, commands)) return;
@@ -113,7 +113,7 @@ void set_layer(Call& call) {
     }
 
     const bool only_shown_or_hidden = options == 1 && call.given(N::visible);
-    if (!on_game_server(call.program) && !only_shown_or_hidden) call.context.current_layer = *layer;
+    if (!on_game_server(call.program) && !only_shown_or_hidden) call.context.drawing.current_layer = *layer;
     for (GfxCommand& command : commands)
         if (!send_layer_command(call, std::move(command))) return;
     // What concerns shaders finds its way to the players from the bus.
@@ -126,7 +126,7 @@ void set_layer(Call& call) {
 void set_scroll(Call& call) {
     const auto to = call.given(N::y) ? Place{call.number(N::x), call.number(N::y)} : call.point(N::x);
     if (!to) return;
-    const C::SetScroll scroll{static_cast<float>(to->x), static_cast<float>(to->y), call.context.current_layer,
+    const C::SetScroll scroll{static_cast<float>(to->x), static_cast<float>(to->y), call.context.drawing.current_layer,
                               call.float32(N::angle) * static_cast<float>(std::numbers::pi / 180)};
     if (!call.program.graphics->is_redundant(scroll) && draw(call, scroll))
         set_view_offset(call.program, scroll.layer, scroll.x, scroll.y);
@@ -146,7 +146,7 @@ void free_layer(Call& call) {
 void reset_layers(Call& call) {
     if (side_of(call.program) == Side::HOST) call.program.net->clear_tilemap_records();
     send_graphics(call, C::ResetLayers{});
-    call.context.current_layer = 0;
+    call.context.drawing.current_layer = 0;
     for (unsigned layer = 0; layer <= 255; ++layer) set_view_offset(call.program, layer, 0, 0);
 }
 

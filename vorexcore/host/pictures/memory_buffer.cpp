@@ -16,8 +16,8 @@ bool refuse(ExecContext& context, Report report, ReportValues values = {}) {
 
 bool start_blank(ExecContext& context, const BufferArguments& given, MemoryBuffer& buffer) {
     constexpr std::int64_t largest = 8192;
-    const std::int64_t width = given.width ? to_signed32(*given.width) : std::int64_t(context.screen_width);
-    const std::int64_t height = given.height ? to_signed32(*given.height) : std::int64_t(context.screen_height);
+    const std::int64_t width = given.width ? to_signed32(*given.width) : std::int64_t(context.drawing.screen_width);
+    const std::int64_t height = given.height ? to_signed32(*given.height) : std::int64_t(context.drawing.screen_height);
     if (width <= 0 || height <= 0) return refuse(context, Report::memorybuffer_size_not_positive, {width, height});
     if (width > largest || height > largest)
         return refuse(context, Report::memorybuffer_too_large, {width, height, largest});
@@ -44,15 +44,15 @@ bool begin_memory_buffer(ExecContext& context, const BufferArguments& given) {
     MemoryBuffer buffer{.name = upper_case(display(given.name))};
     if (buffer.name.empty()) return refuse(context, Report::memorybuffer_name_empty);
     if (!(given.from ? start_from_image : start_blank)(context, given, buffer)) return false;
-    if (context.memory_buffer) return refuse(context, Report::memorybuffer_nested);
-    context.memory_buffer = std::make_unique<MemoryBuffer>(std::move(buffer));
-    context.flow |= ExecContext::RECORDING;
+    if (context.drawing.memory_buffer) return refuse(context, Report::memorybuffer_nested);
+    context.drawing.memory_buffer = std::make_unique<MemoryBuffer>(std::move(buffer));
+    context.control.flow |= ExecContext::RECORDING;
     return true;
 }
 
 void end_memory_buffer(ExecContext& context) {
-    const auto buffer = std::move(context.memory_buffer);
-    context.flow &= ~std::uint32_t(ExecContext::RECORDING);
+    const auto buffer = std::move(context.drawing.memory_buffer);
+    context.control.flow &= ~std::uint32_t(ExecContext::RECORDING);
     if (!buffer || context.stopped()) return;
     GraphicsBus& bus = *context.program.graphics;
     const auto made = bus.rasterize_memory_buffer(

@@ -90,7 +90,7 @@ void put_image(Call& call) {
     put.region = corners_of(call, N::region);
     put.flip_x = call.flag(N::flip_x);
     put.flip_y = call.flag(N::flip_y);
-    put.layer = call.context.current_layer;
+    put.layer = call.context.drawing.current_layer;
     if (call.given(N::origin)) {
         const auto origin = call.point(N::origin, "PUTIMAGE ORIGIN");
         if (!origin) return;

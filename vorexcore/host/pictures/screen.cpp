@@ -46,8 +46,8 @@ void screen(Call& call) {
     }
     if (call.given(N::title)) bus.set_window_title(call.text(N::title));
     if (!succeeded(call, bus.create_window(window))) return;
-    call.context.screen_width = window.native ? bus.width() : window.width;
-    call.context.screen_height = window.native ? bus.height() : window.height;
+    call.context.drawing.screen_width = window.native ? bus.width() : window.width;
+    call.context.drawing.screen_height = window.native ? bus.height() : window.height;
     window_opened(call);
 }
 
@@ -122,8 +122,8 @@ bool read_transition(Call& call, GfxCommand::Cls& cls) {
 
 void cls(Call& call) {
     ExecContext& context = call.context;
-    GfxCommand::Cls cls{.layer = context.current_layer};
-    if (context.memory_buffer) {
+    GfxCommand::Cls cls{.layer = context.drawing.current_layer};
+    if (context.drawing.memory_buffer) {
         if (read_color(call, N::color, cls.color)) draw(call, std::move(cls));
         return;
     }
@@ -139,7 +139,7 @@ void cls(Call& call) {
         return;
     }
     if (!read_color(call, N::color, cls.color)) return;
-    context.text.change(context.current_layer).reset();
+    context.drawing.text.change(context.drawing.current_layer).reset();
     if (!read_transition(call, cls)) return;
     if (call.given(N::speed)) cls.speed = static_cast<std::uint32_t>(call.signed32(N::speed));
     if (call.given(N::size)) {

@@ -9,7 +9,7 @@ namespace {
 
 using N = Name;
 
-TextSettings& settings(Call& call) { return call.context.text.change(call.context.current_layer); }
+TextSettings& settings(Call& call) { return call.context.drawing.text.change(call.context.drawing.current_layer); }
 
 void color(Call& call) {
     std::optional<std::int32_t> foreground, background;

@@ -119,7 +119,7 @@ void emit_particle(Call& call) {
     if (!settings || (shape && !(look = read_polygon_look(call, {})))) return;
 
     SpriteWorld& world = *call.program.world;
-    values.layer = call.context.current_layer;
+    values.layer = call.context.drawing.current_layer;
     values.synced = call.program.net && call.program.net->config.particles;
     if (values.synced) values.room = call.context.with_room().value_or("");
     const auto particle = world.spawn_particle(call.program.slot, values);

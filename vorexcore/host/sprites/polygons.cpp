@@ -70,7 +70,7 @@ void set_polygon(Call& call) {
     if (binds) {
         shape->hand_over();
         world.bind_polygon(call.program.slot, *polygon, shape->name, *look);
-        if (!settings->layer) settings->layer = call.context.current_layer;
+        if (!settings->layer) settings->layer = call.context.drawing.current_layer;
     } else if (redrawn) {
         world.set_polygon_look(call.program.slot, *polygon, *look);
     }

@@ -34,7 +34,7 @@ void reserve_sprite(Call& call) {
 
 void enable_sprite(Call& call) {
     const auto sprite = call.own_sprite(N::id);
-    if (!sprite || !enable(call, *sprite, {.layer = call.context.current_layer, .room = call.context.with_room()}))
+    if (!sprite || !enable(call, *sprite, {.layer = call.context.drawing.current_layer, .room = call.context.with_room()}))
         return;
     if (is_in_sight(call.program, *sprite)) send_graphics(call, {C::EnableSprite{*sprite}});
 }
@@ -258,10 +258,10 @@ constexpr Statement rows[] = {
     {.name = "SET SPRITE PARENT", .operation = "set_sprite", .run = set_one_modifier, .only = parent},
     {.name = "SET SPRITE TAG", .operation = "set_sprite", .run = set_one_modifier, .only = tag},
     {.name = "SET SPRITE SHADER", .operation = "set_sprite", .run = set_one_modifier, .only = shader},
-    {.name = "SET SPRITE META", .operation = "set_sprite", .run = set_meta, .only = meta},
-    {.name = "SET SPRITE IK", .operation = "set_sprite", .run = set_ik, .only = ik},
-    {.name = "SET SPRITE PIN", .operation = "set_sprite", .run = set_pin, .only = pin},
-    {.name = "SET SPRITE LIMIT", .operation = "set_sprite", .run = set_limit, .only = limit},
+    {.name = "SET SPRITE META", .operation = "set_sprite", .run = set_meta, .only = meta, .alone = true},
+    {.name = "SET SPRITE IK", .operation = "set_sprite", .run = set_ik, .only = ik, .alone = true},
+    {.name = "SET SPRITE PIN", .operation = "set_sprite", .run = set_pin, .only = pin, .alone = true},
+    {.name = "SET SPRITE LIMIT", .operation = "set_sprite", .run = set_limit, .only = limit, .alone = true},
 };
 
 }  // namespace
