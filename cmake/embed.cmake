@@ -1,6 +1,8 @@
 # Writes SOURCE as assembler-included bytes behind a string_view named SYMBOL.
+# A compiler's cache doesn't look into the file, so its hash stands in the text that it does look at.
+file(SHA256 ${SOURCE} hash)
 file(WRITE ${OUTPUT} "#include <string_view>
-asm(\".section .rodata\\n\"
+asm(\".section .rodata # ${hash}\\n\"
     \"${SYMBOL}_begin: .incbin \\\"${SOURCE}\\\"\\n\"
     \"${SYMBOL}_end: .byte 0\\n\"
     \".previous\\n\");

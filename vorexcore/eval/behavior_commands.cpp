@@ -1,8 +1,10 @@
 #include "vorexcore/eval/behavior_commands.h"
 
 #include <algorithm>
+#include <array>
 
 #include "vorexcore/host/arguments.h"
+#include "vorexcore/host/sprites/behavior_commands.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
@@ -10,11 +12,70 @@
 namespace vorex {
 namespace {
 
-using Cmd = BehaviorCmd;
+using N = Name;
 using Piece = CommandPiece;
 
-constexpr double usual_seek_speed = 2;
 constexpr std::size_t most_frames = 65'536;
+
+/// A command, and what the values are called that stand directly in it, in their order.
+struct Form {
+    classic::Rule rule;
+    std::string_view command;
+    std::array<Name, 5> values = {};
+};
+constexpr Form forms[] = {
+    {classic::animate_cmd, "animate", {N::image}},
+    {classic::bmove_cmd, "bmove", {N::x, N::y, N::z}},
+    {classic::bvelocity_cmd, "bvelocity", {N::x, N::y, N::z}},
+    {classic::bacceleration_cmd, "bacceleration", {N::x, N::y, N::z}},
+    {classic::bimpulse_cmd, "bimpulse", {N::x, N::y, N::z}},
+    {classic::bbounce_cmd, "bbounce", {N::x, N::y, N::z}},
+    {classic::bfriction_cmd, "bfriction", {N::x, N::y, N::z}},
+    {classic::bstop_cmd, "bstop"},
+    {classic::bgravity_cmd, "bgravity", {N::strength}},
+    {classic::path_cmd, "path"},
+    {classic::balpha_cmd, "balpha", {N::start, N::to_, N::duration}},
+    {classic::belevate_cmd, "belevate", {N::start, N::to_, N::duration}},
+    {classic::bscale_cmd, "bscale", {N::start_x, N::start_y, N::to_x, N::to_y, N::duration}},
+    {classic::brotate_cmd, "brotate", {N::start, N::to_, N::duration}},
+    {classic::borigin_cmd, "borigin", {N::x, N::y}},
+    {classic::bflipx_cmd, "bflipx"},
+    {classic::bflipy_cmd, "bflipy"},
+    {classic::bfollow_cmd, "bfollow", {N::target, N::distance, N::speed}},
+    {classic::borbit_cmd, "borbit", {N::distance}},
+    {classic::boscillate_cmd, "boscillate", {N::amp_x, N::amp_y, N::amp_z}},
+    {classic::bshake_cmd, "bshake", {N::amplitude}},
+    {classic::bblink_cmd, "bblink", {N::rate}},
+    {classic::bimage_cmd, "bimage", {N::image, N::frame}},
+    {classic::bshader_cmd, "bshader", {N::shader, N::start, N::to_, N::duration}},
+};
+
+/// A keyword, which says yes or has a number behind it.
+struct Clause {
+    classic::Rule rule;
+    Name name;
+};
+constexpr Clause clauses[] = {
+    {classic::absolutex_mod, N::absolute_x},
+    {classic::absolutey_mod, N::absolute_y},
+    {classic::absolutez_mod, N::absolute_z},
+    {classic::animate_noloop, N::noloop},
+    {classic::behavior_loop_mod, N::loop},
+    {classic::bfollow_elevation_mod, N::elevation},
+    {classic::borbit_sprite_center, N::center_sprite},
+    {classic::boscillate_decay_mod, N::decay},
+    {classic::boscillate_phase_mod, N::phase},
+    {classic::boscillate_speed_mod, N::speed},
+    {classic::orbit_decay_mod, N::decay},
+    {classic::orbit_speed_mod, N::speed},
+    {classic::path_absolute_mod, N::absolute},
+    {classic::path_loop_mod, N::loop},
+    {classic::path_pingpong_mod, N::pingpong},
+    {classic::path_speed_mod, N::speed},
+    {classic::persistent_mod, N::persistent},
+    {classic::seekfirst_mod, N::seek_first},
+    {classic::startangle_mod, N::start_angle},
+};
 
 /// The first or a later piece of a rule that stands directly inside; null if there is none.
 const Piece* find(const Piece& in, classic::Rule rule, std::size_t skipped = 0) {
@@ -23,81 +84,88 @@ const Piece* find(const Piece& in, classic::Rule rule, std::size_t skipped = 0) 
     return nullptr;
 }
 
-std::optional<double> third(const GameValue& coordinate) {
-    const Components& place = coordinate.as<Coordinate>().place;
-    return place.size() > 2 ? std::optional(place[2]) : std::nullopt;
+/// With the two or three parts that a command takes. What is no coordinate is a place on the x axis.
+GameValue as_point(const GameValue& value) {
+    const auto* given = value.get_if<Coordinate>();
+    if (!given) return coordinate(to_f64(value), 0);
+    const Components& place = given->place;
+    return place.size() > 2 ? coordinate({place[0], place[1], place[2]}) : coordinate(place.at(0), place.at(1));
 }
 
-/// The values of one command. Records are filled between braces, so expressions are evaluated in the members' order.
-class Values {
+/// Evaluates a command from left to right, and makes of it the values that a script would give.
+class Arguments {
 public:
-    Values(const Piece& command, ExecContext& c) : command(command), c(c) {}
-
-    BehaviorCmd convert() {
-        using namespace classic;
-        const bool loop = has(behavior_loop_mod);
-        switch (command.rule) {
-            case animate_cmd: return animate();
-            case bmove_cmd:
-                return Cmd::BMove{at(0), at(1), maybe(2), has(absolutex_mod), has(absolutey_mod), has(absolutez_mod)};
-            case bvelocity_cmd: return Cmd::BVelocity{at(0), at(1), maybe(2)};
-            case bacceleration_cmd: return Cmd::BAcceleration{at(0), at(1), maybe(2)};
-            case bimpulse_cmd: return Cmd::BImpulse{at(0), at(1), maybe(2)};
-            case bbounce_cmd: return Cmd::BBounce{at(0), at(1), maybe(2)};
-            case bfriction_cmd: return Cmd::BFriction{at(0), at(1), maybe(2)};
-            case bgravity_cmd: return Cmd::BGravity{at(0)};
-            case path_cmd: return path();
-            case balpha_cmd: return Cmd::BAlpha{at(0), at(1), at(2), loop};
-            case belevate_cmd: return Cmd::BElevate{at(0), at(1), at(2), loop};
-            case bscale_cmd: return Cmd::BScale{at(0), at(1), at(2), at(3), at(4), loop};
-            case brotate_cmd: {
-                const std::size_t to = find(command, variant_expression, 2) ? 1 : 0;
-                return Cmd::BRotate{to ? maybe(0) : std::nullopt, at(to), at(to + 1),
-                                    point(find(command, behavior_origin_mod), "BROTATE ORIGIN"), loop};
-            }
-            case borigin_cmd: return Cmd::BOrigin{at(0), at(1)};
-            case bflipx_cmd: return Cmd::BFlipX{command.text.ends_with("ON")};
-            case bflipy_cmd: return Cmd::BFlipY{command.text.ends_with("ON")};
-            case bfollow_cmd: return Cmd::BFollow{at(0), at(1), maybe(2), clause(bfollow_elevation_mod), seek()};
-            case borbit_cmd: return orbit();
-            case boscillate_cmd:
-                return Cmd::BOscillate{at(0),
-                                       at(1),
-                                       maybe(2),
-                                       clause(boscillate_speed_mod),
-                                       clause(boscillate_decay_mod),
-                                       clause(boscillate_phase_mod),
-                                       has(persistent_mod)};
-            case bshake_cmd: return Cmd::BShake{at(0)};
-            case bblink_cmd: return Cmd::BBlink{at(0)};
-            case bimage_cmd: return Cmd::BImage{name(upper_case), maybe(0)};
-            case bshader_cmd:
-                return Cmd::BShader{name(as_written), text_of(command, ident), maybe(0), maybe(1), maybe(2), loop};
-            default: return Cmd::BStop{};
-        }
+    Arguments(const Piece& command, const Form& form, ExecContext& c) : c(c), next(form.values.data()) {
+        if (form.rule == classic::brotate_cmd && !find(command, classic::variant_expression, 2)) ++next;  // no start
+        if (form.rule == classic::bflipx_cmd || form.rule == classic::bflipy_cmd)
+            add(N::on, command.text.ends_with("ON"));
+        for (const Piece& piece : command.pieces) read(piece);
+        if (!frames.empty()) add(N::frames, make_list(std::move(frames)));
     }
+
+    std::vector<Operand> all;
 
 private:
-    // ---- commands with more than plain values ----
-
-    Cmd::Animate animate() {
-        Cmd::Animate made{.image = name(upper_case)};
-        for (const Piece& item : command.pieces)
-            if (item.rule == classic::animate_frame_item) add_frames(item.pieces[0], made.frames);
-        const Piece& rate = find(command, classic::animate_framerate)->pieces[0];
-        made.use_sprite_framerate = rate.rule == classic::ofsprite_kw;
-        made.framerate = made.use_sprite_framerate ? VariantValue::Fixed{1} : number(rate);
-        if (const Piece* events = find(command, classic::eventson_clause))
-            for (const Piece& frame : events->pieces) made.events_on.push_back(to_signed32(value(frame)));
-        if (const Piece* box = find(command, classic::autobbox_mod)) {
-            made.auto_bbox = true;
-            made.auto_bbox_slice = text_of(*box, classic::string);
-        }
-        made.noloop = has(classic::animate_noloop);
-        return made;
+    void add(Name name, GameValue value) {
+        if (value.is_set()) all.push_back({.name = name, .given = std::move(value)});
     }
 
-    void add_frames(const Piece& item, std::vector<std::int32_t>& frames) {
+    void read(const Piece& piece) {
+        switch (piece.rule) {
+            case classic::variant_expression: return add(*next++, number(piece));
+            case classic::text_arg: return add_name(*next++, piece.pieces[0]);
+            case classic::ident: return add(N::param, piece.text);
+            case classic::coord_arg: return add(N::center, point(&piece, "BORBIT"));
+            case classic::orbit_axis_mod: return add(N::axis, point(find(piece, classic::coord_arg), "BORBIT AXIS"));
+            case classic::behavior_origin_mod:
+                return add(N::origin, point(find(piece, classic::coord_arg), "BROTATE ORIGIN"));
+            case classic::orbit_direction_mod: return add(N::clockwise, piece.text == "CLOCKWISE");
+            case classic::path_point_list: return add(N::points, written_points(piece));
+            case classic::path_param_ref: return add(N::points, points_in(piece));
+            case classic::animate_frame_item: return add_frames(piece.pieces[0]);
+            case classic::animate_framerate:
+                if (piece.pieces[0].rule == classic::ofsprite_kw) return add(N::framerate_of_sprite, true);
+                return add(N::framerate, number(piece.pieces[0]));
+            case classic::eventson_clause: return add(N::events_on, frame_numbers(piece));
+            case classic::autobbox_mod:
+                return add(N::auto_bbox, piece.pieces.empty() ? GameValue(true) : piece.pieces[0].text);
+            default: break;
+        }
+        const Clause* clause = std::ranges::find(clauses, piece.rule, &Clause::rule);
+        const Piece* behind = find(piece, classic::variant_expression);
+        if (clause != std::end(clauses)) add(clause->name, behind ? number(*behind) : GameValue(true));
+    }
+
+    // ---- numbers and names ----
+
+    GameValue number(const Piece& variant) {
+        const Piece& first = variant.pieces[0];
+        const double base = plain(first);
+        if (first.rule == classic::param_ref) return param_marker(first.text, base);
+        if (variant.pieces.size() == 1) return base;
+        const Piece& spread = variant.pieces[1];
+        const double low = plain(spread.pieces[0]), high = plain(spread.pieces[1]);
+        if (spread.rule == classic::variance_mod) return variance_marker(base, low, high);
+        return varianceint_marker(base, low, high, !spread.text.empty());
+    }
+    double plain(const Piece& piece) {
+        const GameValue given = value(piece);
+        return given.is_number() ? given.number() : 0;
+    }
+
+    void add_name(Name name, const Piece& written) {
+        const std::string text = display(value(written));
+        if (written.rule == classic::param_ref) return add(name, param_marker(written.text, text));
+        add(name, name == N::image ? upper_case(text) : text);
+    }
+
+    GameValue frame_numbers(const Piece& clause) {
+        std::vector<GameValue> numbers;
+        for (const Piece& frame : clause.pieces) numbers.emplace_back(to_signed32(value(frame)));
+        return make_list(std::move(numbers));
+    }
+
+    void add_frames(const Piece& item) {
         const bool is_range = item.rule == classic::animate_frame_range;
         const std::int64_t first = to_signed32(value(is_range ? item.pieces[0] : item));
         const std::int64_t last = is_range ? to_signed32(value(item.pieces[1])) : first;
@@ -105,121 +173,47 @@ private:
         if (std::cmp_greater(count, most_frames - frames.size()))
             return c.report("ANIMATE", "An animation can have at most " + std::to_string(most_frames) + " frames",
                             "Check the numbers on both sides of TO.");
-        for (std::int64_t i = 0; i < count; ++i) frames.push_back(static_cast<std::int32_t>(first + i * step));
+        for (std::int64_t i = 0; i < count; ++i) frames.emplace_back(first + i * step);
     }
 
-    Cmd::Path path() {
-        Cmd::Path made{.absolute = has(classic::path_absolute_mod)};
-        bool elevated = false;
-        const auto add = [&](const GameValue& point) {
-            const auto* given = point.get_if<Coordinate>();
-            const std::optional<double> z = given ? third(point) : std::nullopt;
-            made.points.push_back({given ? given->place.at(0) : to_f64(point), given ? given->place.at(1) : 0});
-            made.elevations.push_back(z.value_or(0));
-            elevated = elevated || z;
-        };
-        if (const Piece* list = find(command, classic::path_point_list)) {
-            for (const Piece& written : list->pieces)
-                if (const GameValue point = value(written.pieces[0]); expect_coordinate(point, "PATH", c)) add(point);
-        } else {
-            const Piece& variable = *find(command, classic::path_param_ref);
-            const GameValue points = value(variable);
-            if (const auto* array = points.get_if<Array>())
-                std::ranges::for_each(array->elements(), add);
-            else if (const auto* shape = points.get_if<Mutation>())
-                for (const auto& [x, y] : shape->points) made.points.push_back({x, y});
-            else
-                c.report(Report::path_variable_kind, {variable.text});
-        }
-        if (!elevated) made.elevations.clear();
-        made.speed = clause(classic::path_speed_mod);
-        made.loop = has(classic::path_loop_mod);
-        made.pingpong = has(classic::path_pingpong_mod);
-        made.seek_first_speed = seek();
-        return made;
-    }
+    // ---- points: unset where there is none, or after a report ----
 
-    Cmd::BOrbit orbit() {
-        const Piece* direction = find(command, classic::orbit_direction_mod);
-        return {.center = point(&command, "BORBIT"),
-                .center_sprite = clause(classic::borbit_sprite_center),
-                .distance = at(0),
-                .start_angle = clause(classic::startangle_mod),
-                .speed = clause(classic::orbit_speed_mod),
-                .clockwise = !direction || direction->text == "CLOCKWISE",
-                .decay = clause(classic::orbit_decay_mod),
-                .axis = point(find(command, classic::orbit_axis_mod), "BORBIT AXIS"),
-                .seek_first_speed = seek()};
-    }
-
-    // ---- numbers ----
-
-    VariantValue at(std::size_t place) { return *maybe(place); }
-    std::optional<VariantValue> maybe(std::size_t place) { return number_in(&command, place); }
-    std::optional<VariantValue> clause(classic::Rule rule) { return number_in(find(command, rule), 0); }
-    std::optional<VariantValue> seek() {
-        if (!has(classic::seekfirst_mod)) return {};
-        return clause(classic::seekfirst_mod).value_or(VariantValue::Fixed{usual_seek_speed});
-    }
-    std::optional<VariantValue> number_in(const Piece* around, std::size_t place) {
-        const Piece* written = around ? find(*around, classic::variant_expression, place) : nullptr;
-        return written ? std::optional(number(*written)) : std::nullopt;
-    }
-
-    VariantValue number(const Piece& variant) {
-        const Piece& first = variant.pieces[0];
-        if (first.rule == classic::param_ref) return VariantValue::ParamRef{first.text, plain(first)};
-        const double base = plain(first);
-        if (variant.pieces.size() == 1) return VariantValue::Fixed{base};
-        const Piece& spread = variant.pieces[1];
-        const Piece &low = spread.pieces[0], &high = spread.pieces[1];
-        if (spread.rule == classic::variance_mod) return VariantValue::Variance{base, plain(low), plain(high)};
-        return VariantValue::VarianceInt{base, whole(low), whole(high), !spread.text.empty()};
-    }
-    double plain(const Piece& piece) {
-        const GameValue given = value(piece);
-        return given.is_number() ? given.number() : 0;
-    }
-    std::int64_t whole(const Piece& piece) {
-        const GameValue given = value(piece);
-        return given.is_number() ? to_i64(given) : 0;
-    }
-
-    // ---- names and points ----
-
-    static std::string as_written(std::string_view name) { return std::string(name); }
-    TextValue name(std::string (*spelled)(std::string_view)) {
-        const Piece& written = find(command, classic::text_arg)->pieces[0];
-        const std::string text = display(value(written));
-        if (written.rule == classic::param_ref) return TextValue::ParamRef{written.text, text};
-        return TextValue::Fixed{spelled(text)};
-    }
-
-    std::optional<CoordValue> point(const Piece* around, std::string_view statement) {
-        const Piece* argument = around ? find(*around, classic::coord_arg) : nullptr;
-        if (!argument) return {};
+    GameValue point(const Piece* argument, std::string_view statement) {
+        if (!argument) return GameValue::unset();
         const Piece& written = argument->pieces[0];
-        if (written.rule == classic::variant_coordinate)
-            return CoordValue::Components{number(written.pieces[0]), number(written.pieces[1]), number_in(&written, 2)};
+        if (written.rule == classic::variant_coordinate) {
+            std::vector<GameValue> parts;
+            for (const Piece& part : written.pieces) parts.push_back(number(part));
+            return make_list(std::move(parts));
+        }
         const GameValue given = value(written);
-        const auto place = expect_coordinate(given, statement, c);
-        if (!place) return {};
-        const auto z = third(given);
-        if (written.rule == classic::param_ref) return CoordValue::ParamRef{written.text, place->x, place->y, z};
-        CoordValue::Components made{VariantValue::Fixed{place->x}, VariantValue::Fixed{place->y}, {}};
-        if (z) made.z = VariantValue::Fixed{*z};
-        return made;
+        if (!expect_coordinate(given, statement, c)) return GameValue::unset();
+        return written.rule == classic::param_ref ? param_marker(written.text, as_point(given)) : as_point(given);
     }
 
-    bool has(classic::Rule rule) const { return find(command, rule); }
-    static std::optional<std::string> text_of(const Piece& around, classic::Rule rule) {
-        const Piece* piece = find(around, rule);
-        return piece ? std::optional(piece->text) : std::nullopt;
+    GameValue written_points(const Piece& list) {
+        std::vector<GameValue> points;
+        for (const Piece& written : list.pieces)
+            if (const GameValue point = value(written.pieces[0]); expect_coordinate(point, "PATH", c))
+                points.push_back(as_point(point));
+        return make_list(std::move(points));
     }
+
+    GameValue points_in(const Piece& variable) {
+        const GameValue given = value(variable);
+        if (given.get_if<Mutation>()) return given;
+        const auto* array = given.get_if<Array>();
+        if (!array) return c.report(Report::path_variable_kind, {variable.text}), GameValue::unset();
+        std::vector<GameValue> points = array->elements();
+        std::ranges::transform(points, points.begin(), as_point);
+        return make_list(std::move(points));
+    }
+
     GameValue value(const Piece& piece) { return piece.expression->eval(c); }
 
-    const Piece& command;
     ExecContext& c;
+    const Name* next;
+    std::vector<GameValue> frames;
 };
 
 }  // namespace
@@ -250,7 +244,12 @@ CommandPiece build_behavior_command(Pair pair, Builder& b, std::vector<WrittenPa
 }
 
 BehaviorCmd convert_behavior_command(const CommandPiece& command, ExecContext& context) {
-    return Values(command, context).convert();
+    const Form& form = *std::ranges::find(forms, command.rule, &Form::rule);
+    BehaviorParams defaults;  // a block has those of all its lines, whichever are chosen
+    auto made = make_behavior_command(form.command, Arguments(command, form, context).all, defaults);
+    if (made) return *std::move(made);
+    if (!context.stopped()) context.report("BEHAVIOR", made.error());
+    return BehaviorCmd::BStop{};
 }
 
 }  // namespace vorex

@@ -7,7 +7,6 @@
 #include "vorexcore/eval/choices.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/value/letters.h"
-#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
@@ -74,11 +73,8 @@ void define(const Section& section, ExecContext& c) {
     if (c.stopped()) return;
 
     c.position = &section.at;
-    Program& program = c.program;
-    if (const auto refusal =
-            program.world->define_behavior(program.slot, name, includes, std::move(commands), std::move(defaults)))
-        return report_not_defined(name, *refusal, c);
-    for (const auto& [sub, body] : handlers) program.intern(sub)->function.store(body, std::memory_order_release);
+    if (!define_behavior(c, name, includes, std::move(commands), std::move(defaults))) return;
+    for (const auto& [sub, body] : handlers) c.program.intern(sub)->function.store(body, std::memory_order_release);
 }
 
 void define_behaviors(const Stmt& s, ExecContext& c) {

@@ -1,4 +1,4 @@
-// BEGIN SORT, SET STATE, and the WITH LAYER and WITH ROOM blocks.
+// BEGIN SORT, and the WITH LAYER and WITH ROOM blocks.
 #include <algorithm>
 #include <numeric>
 
@@ -6,7 +6,7 @@
 #include "vorexcore/eval/multiplayer.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
-#include "vorexcore/value/letters.h"
+#include "vorexcore/host/blocks.h"
 
 namespace vorex {
 namespace {
@@ -117,34 +117,12 @@ void build_sort(Pair pair, Stmt& made, Builder& b) {
     made.run = sort;
 }
 
-// ---- SET STATE ----
-
-void set_state(const Stmt& s, ExecContext& c) {
-    const std::string name = upper_case(display(s.args[0].eval(c)));
-    const Callable handler = find_callable(c.program, name);
-    if (!handler) return c.report(handler.is_builtin ? Report::state_is_builtin : Report::state_sub_missing, {name});
-    c.state = name;
-    c.state_stack.push_back(name);
-    handler(c, {}, {.fresh_budget = false});
-    c.state_stack.pop_back();
-}
-
-void build_set_state(Pair pair, Stmt& made, Builder& b) {
-    made.args = b.expressions(pair);
-    made.run = set_state;
-}
-
 // ---- WITH LAYER, WITH ROOM ----
 
-template <bool is_room>
+template <class With>
 void with(const Stmt& s, ExecContext& c) {
-    GameValue target = s.args[0].eval(c);
-    const std::uint8_t layer = c.drawing.current_layer;
-    if (!is_room) c.drawing.current_layer = static_cast<std::uint8_t>(std::clamp<std::int64_t>(to_i64(target), 0, 255));
-    c.drawing.with_stack.push_back({std::move(target), is_room});
+    const With open(c, s.args[0].eval(c));
     run_block(s.blocks[0], c);
-    c.drawing.with_stack.pop_back();
-    if (!is_room) c.drawing.current_layer = layer;
 }
 
 void build_with(Pair pair, Stmt& made, Builder& b) {
@@ -153,12 +131,11 @@ void build_with(Pair pair, Stmt& made, Builder& b) {
         return build_sent_block(pair, made, b);
     made.args = b.expressions(target);
     made.blocks.push_back(b.block(pair.find(classic::block)));
-    made.run = target.rule() == classic::with_room ? with<true> : with<false>;
+    made.run = target.rule() == classic::with_room ? with<WithRoom> : with<WithLayer>;
 }
 
 constexpr StatementRule rules[] = {
     {classic::sort_stmt, build_sort},
-    {classic::set_state_stmt, build_set_state},
     {classic::with_stmt, build_with},
 };
 

@@ -90,7 +90,7 @@ public:
         c.control.slots = frame.slots;
         run_block(function.body, c);
         end_body(c);
-        c.control.flow &= ExecContext::RECORDING;                       // an EXIT without a loop around it ends here, too
+        c.control.flow &= ExecContext::RECORDING;  // an EXIT without a loop around it ends here, too
         if (c.control.returned.is_set()) return std::move(c.control.returned);  // which leaves it unset
         return own_value();
     }
@@ -221,7 +221,8 @@ void run_top_level(const Block& program, ExecContext& c) {
     while (at != end && c.enter(at->at)) {
         at->run(*at, c);
         c.leave(at->at);
-        if (c.control.flow & ExecContext::RETURNING) c.control.returned = GameValue::unset();  // or the next call would give it
+        if (c.control.flow & ExecContext::RETURNING)
+            c.control.returned = GameValue::unset();  // or the next call would give it
         c.control.flow &= ExecContext::JUMPING;
         at = next_after(program, at, c);
         if (!at) return refuse_jump(c);

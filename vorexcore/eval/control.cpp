@@ -234,19 +234,6 @@ void build_end(Pair, Stmt& made, Builder&) {
     };
 }
 
-void build_yield(Pair, Stmt& made, Builder&) {
-    made.run = [](const Stmt&, Context& c) { c.yield(c.frame_time_ms); };
-}
-
-void build_set_yield(Pair pair, Stmt& made, Builder& b) {
-    made.args = b.expressions(pair);
-    made.run = [](const Stmt& s, Context& c) {
-        constexpr std::int64_t longest = 1'000'000'000'000;  // thirty years
-        c.frame_time_ms =
-            static_cast<std::uint64_t>(std::clamp<std::int64_t>(to_integer(to_f64(s.args[0].eval(c))), 0, longest));
-    };
-}
-
 void build_boom(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
     made.run = [](const Stmt& s, Context& c) {
@@ -286,8 +273,6 @@ constexpr StatementRule rules[] = {
     {classic::goto_stmt, build_goto, nullptr},
     {classic::label_stmt, build_label, nullptr},
     {classic::end_stmt, build_end},
-    {classic::yield_stmt, build_yield, "YIELD"},
-    {classic::set_yield_stmt, build_set_yield, "SET YIELD"},
     {classic::boom_stmt, build_boom},
     {classic::cooldown_stmt, build_cooldown},
     {classic::sync_stmt, build_nothing},

@@ -1,12 +1,10 @@
 // Files and DATA blocks.
 #include "vorexcore/exec/files.h"
 
-#include "vorexchannel/wait.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/roles.h"
-#include "vorexcore/value/convert.h"
 #include "vorexerror/trim.h"
 
 namespace vorex {
@@ -141,25 +139,6 @@ void build_print_file(Pair pair, Stmt& made, Builder& b) {
     made.run = print_file;
 }
 
-/// args: the path, and what the file will hold.
-template <bool as_json>
-void save(const Stmt& s, ExecContext& c) {
-    constexpr std::string_view statement = as_json ? "SAVEJSON" : "SAVETEXT";
-    if (refuse_file_writing(c, statement)) return;
-    const std::string path = display(s.args[0].eval(c));
-    const GameValue value = s.args[1].eval(c);
-    const auto content = as_json ? serialize(value) : display(value);
-    if (!content) return c.report(statement, "The value is too large to save");
-    worked(channel_blocking([&] { return c.program.loader->write(path, *content, FileLoader::Content::text); }),
-           statement, c);
-}
-
-template <bool as_json>
-void build_save(Pair pair, Stmt& made, Builder& b) {
-    made.args = b.expressions(pair);
-    made.run = save<as_json>;
-}
-
 constexpr StatementRule rules[] = {
     {classic::data_block, build_data},
     {classic::open_data_stmt, build_open},
@@ -169,8 +148,6 @@ constexpr StatementRule rules[] = {
     {classic::read_stmt, build_read<read>},
     {classic::line_input_stmt, build_read<line_input>},
     {classic::print_file_stmt, build_print_file},
-    {classic::savetext_stmt, build_save<false>},
-    {classic::savejson_stmt, build_save<true>},
 };
 
 }  // namespace

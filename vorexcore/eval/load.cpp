@@ -16,8 +16,9 @@ namespace {
 class BasicProgram : public LoadedProgram, public std::enable_shared_from_this<BasicProgram> {
 public:
     explicit BasicProgram(ProgramText source)
-        : source(std::move(source)), parsed(classic_grammar().parse(classic::program, this->source.text)),
- block(parsed ? find_vorexnet_block(parsed.pair()) : std::nullopt) {}
+        : source(std::move(source)),
+          parsed(classic_grammar().parse(classic::program, this->source.text)),
+          block(parsed ? find_vorexnet_block(parsed.pair()) : std::nullopt) {}
 
     LanguageKind language() const override { return LanguageKind::VorexBasic; }
     const VorexnetBlock* vorexnet_block() const override { return block ? &*block : nullptr; }
@@ -59,7 +60,7 @@ std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::st
     if (program.signals & Program::TRACED) describe_statements(program);
     Builder builder(program, text, origins);
     auto code = std::make_shared<const Code>(Code{builder.main(parsed)});
-    program.at_end([code] {});                              // running calls and threads hold pointers into the tree
+    program.at_end([code] {});  // running calls and threads hold pointers into the tree
     return code;
 }
 

@@ -59,14 +59,14 @@ void build_vorexnet(Pair pair, Stmt& made, Builder&) {
 
 // ---- CALL PLAYER, CALL HOST: args are the id and the SUB's name ----
 
-struct Registration : StmtDetail {
+struct Registered : StmtDetail {
     std::size_t arguments = 0;  // which are refused, not evaluated
     std::optional<Guard> guard;
 };
 
 template <auto hand_over>
 void register_handler(const Stmt& s, ExecContext& c) {
-    const auto& given = static_cast<const Registration&>(*s.detail);
+    const auto& given = static_cast<const Registered&>(*s.detail);
     const Expr& sub = s.args[1];
     const Symbol& name = sub.qualified && is_callable(*sub.qualified) ? *sub.qualified : *sub.symbol;
     hand_over(c, name.name, display(s.args[0].eval(c)), given.arguments, given.guard ? &*given.guard : nullptr);
@@ -74,7 +74,7 @@ void register_handler(const Stmt& s, ExecContext& c) {
 
 template <auto hand_over>
 void build_registration(Pair pair, Stmt& made, Builder& b) {
-    auto given = std::make_shared<Registration>();
+    auto given = std::make_shared<Registered>();
     given->arguments = b.expressions(pair.find(classic::arg_list)).size();
     given->guard = guard_of(pair);
     made.args = b.expressions(pair);

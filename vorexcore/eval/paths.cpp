@@ -63,7 +63,8 @@ std::string meaning_of(std::string_view name, std::string_view space, bool store
     const Symbol* bare = c.program.find(name);
     const GameValue* local = bare ? c.local(*bare) : nullptr;
     std::string own = std::string(space).append(name);
-    const bool is_new = stored && c.control.frame == &c.control.base && !c.has_variable(name) && !(bare && bare->pseudo);
+    const bool is_new =
+        stored && c.control.frame == &c.control.base && !c.has_variable(name) && !(bare && bare->pseudo);
     return !(local && local->is_set()) && (is_new || c.has_variable(own)) ? own : std::string(name);
 }
 

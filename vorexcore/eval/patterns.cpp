@@ -5,7 +5,7 @@
 #include "vorexcore/eval/formula.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/context.h"
-#include "vorexcore/world/sprite_world.h"
+#include "vorexcore/host/sprites/behaviors.h"
 
 namespace vorex {
 namespace {
@@ -90,7 +90,7 @@ struct Definition : StmtDetail {
     bool loop = false;
 };
 
-void define_pattern(const Stmt& s, ExecContext& c) {
+void define(const Stmt& s, ExecContext& c) {
     const auto& definition = static_cast<const Definition&>(*s.detail);
     const std::string name = display(definition.name.eval(c));
     const std::vector<std::string> includes = included_names(definition.includes, c);
@@ -98,10 +98,7 @@ void define_pattern(const Stmt& s, ExecContext& c) {
     auto take = [&](const Line& line) { steps.emplace_back(line.step).at = &line.at; };
     definition.body.each(c, take);
     c.position = &s.at;
-    if (c.stopped()) return;
-    if (const auto missing =
-            c.program.world->pattern_define(c.program.slot, name, includes, std::move(steps), definition.loop))
-        c.report(Report::pattern_include_unknown, {name, *missing});
+    if (!c.stopped()) define_pattern(c, name, includes, std::move(steps), definition.loop);
 }
 
 void build_pattern(Pair pair, Stmt& made, Builder& b) {
@@ -115,7 +112,7 @@ void build_pattern(Pair pair, Stmt& made, Builder& b) {
     };
     definition->body = Choices<Line>(pair.find(classic::pattern_body), b, line);
     made.detail = std::move(definition);
-    made.run = define_pattern;
+    made.run = define;
 }
 
 constexpr StatementRule rules[] = {{classic::pattern_def, build_pattern}};

@@ -338,7 +338,8 @@ void ExecContext::assign_by_name(std::string_view name, GameValue value) {
     } else if (control.frame == &control.base || symbol.global.is_set()) {
         symbol.global.store(std::move(value));
     } else {
-        if (!control.frame->others) control.frame->others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>();
+        if (!control.frame->others)
+            control.frame->others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>();
         control.frame->others->emplace_back(&symbol, std::move(value));
     }
 }

@@ -98,7 +98,8 @@ public:
     }
     /// Nothing rare is going on: no unwinding, stop, pause, debugger or trace.
     bool quiet() const {
-        return (control.flow | halted.load(std::memory_order_relaxed) | program.signals.load(std::memory_order_relaxed)) == 0;
+        return (control.flow | halted.load(std::memory_order_relaxed) |
+                program.signals.load(std::memory_order_relaxed)) == 0;
     }
     /// The running body must end: the program or this thread was stopped, or a RETURN, EXIT or GOTO is under way.
     bool should_stop() const { return (control.flow & ~std::uint32_t(RECORDING)) || stopped(); }
@@ -233,8 +234,8 @@ public:
     std::uint64_t frame_time_ms = 16;  // SET YIELD; 0: a frame's end never waits
     const SourcePosition* position = nullptr;
     const Locator* locator = nullptr;  // while a language runs that doesn't keep `position` up to date
-    StopSignal stopping;                        // given by stop(), and by the program's
-    char* stack_floor = nullptr;                // calls are refused below this address
+    StopSignal stopping;               // given by stop(), and by the program's
+    char* stack_floor = nullptr;       // calls are refused below this address
 
     /// What statements have set for drawing, and the blocks of theirs that are open.
     struct Drawing {
@@ -257,7 +258,7 @@ public:
     std::vector<std::string> state_stack;  // whose handlers are running
     /// INSTATE$: the state whose handler is running is still the current one.
     bool in_state() const { return state ? !state_stack.empty() && state_stack.back() == *state : state_stack.empty(); }
-    std::int32_t purchase_index = -1;             // of the product that a FOR PURCHASE loop is at
+    std::int32_t purchase_index = -1;  // of the product that a FOR PURCHASE loop is at
 
 private:
     ExecContext(Program& program, std::string thread_name);

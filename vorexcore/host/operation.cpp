@@ -46,7 +46,8 @@ bool Operation::accepts(const Statement& row, std::span<const Operand> arguments
     if (&row != general) return true;
     for (const Operand& argument : arguments) {
         if (!not_general[bit(argument.name)]) continue;
-        const auto own = std::ranges::find_if(specials, [&](auto& special) { return special.takes[bit(argument.name)]; });
+        const auto own =
+            std::ranges::find_if(specials, [&](auto& special) { return special.takes[bit(argument.name)]; });
         context.report(row.name, Report::operation_arguments_mixed, {name(), text_of(argument.name), own->row->name});
         return false;
     }

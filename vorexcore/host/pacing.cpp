@@ -2,6 +2,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "vorexcore/exec/roles.h"
@@ -47,6 +48,13 @@ void pause(Call& call) {
     if (call.program.input) call.program.input->wait_for_key(context.stopping);
 }
 
+void yield(Call& call) { call.context.yield(call.context.frame_time_ms); }
+
+void set_yield(Call& call) {
+    constexpr std::int64_t longest = 1'000'000'000'000;  // thirty years
+    call.context.frame_time_ms = std::clamp<std::int64_t>(to_integer(call.number(N::ms)), 0, longest);
+}
+
 void set_behavior_rate(Call& call) {
     constexpr std::int64_t lowest = 1, highest = 240;
     const std::int64_t rate = call.integer(N::rate);
@@ -67,6 +75,8 @@ constexpr Statement rows[] = {
     {.name = "DELAY", .operation = "delay", .run = delay, .unbuffered = "DELAY"},
     {.name = "DELAY UNTIL", .operation = "delay", .run = delay, .only = until},
     {.name = "PAUSE", .operation = "pause", .run = pause, .unbuffered = "PAUSE"},
+    {.name = "YIELD", .operation = "yield", .run = yield, .unbuffered = "YIELD"},
+    {.name = "SET YIELD", .operation = "set_yield", .run = set_yield, .unbuffered = "SET YIELD"},
     {.name = "RANDOMIZE", .operation = "randomize", .run = randomize, .unbuffered = nullptr},
     {.name = "SET BEHAVIOR RATE",
      .operation = "set_behavior_rate",

@@ -109,7 +109,9 @@ void free_graphics(const Program& program, const Scene& scene) {
 
 void begin_scene(ExecContext& context, std::string name, bool fast) {
     Program& program = context.program;
-    Scene scene{.name = std::move(name), .layer_at_begin = context.drawing.current_layer, .text_at_begin = context.drawing.text};
+    Scene scene{.name = std::move(name),
+                .layer_at_begin = context.drawing.current_layer,
+                .text_at_begin = context.drawing.text};
     scene.restore = {
         [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
         [&context, snapshot = program.world->begin_scene(program.slot), rooms = rooms_of_own_sprites(program)] {

@@ -6,11 +6,11 @@
 
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/host/families.h"
+#include "vorexcore/syntax/tree.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
-#include "vorexcore/syntax/tree.h"
 
 namespace vorex {
 namespace {
@@ -18,9 +18,10 @@ namespace {
 const std::span<const Statement>* const families[] = {
     &image_statements,    &put_image_statements,      &layer_statements,       &tilemap_statements,
     &map_statements,      &layer_boundary_statements, &multiplayer_statements, &pacing_statements,
-    &rig_file_statements, &text_statements,           &sprite_statements,      &boundary_statements,
-    &shape_statements,    &polygon_statements,        &particle_statements,    &screen_statements,
-    &drawing_statements,  &gamepad_statements,        &unbuilt_statements};
+    &callback_statements, &state_statements,          &saving_statements,      &rig_file_statements,
+    &text_statements,     &sprite_statements,         &boundary_statements,    &shape_statements,
+    &polygon_statements,  &particle_statements,       &screen_statements,      &drawing_statements,
+    &gamepad_statements,  &unbuilt_statements};
 
 Report refusal(Role role) {
     switch (role) {

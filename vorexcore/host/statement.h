@@ -34,7 +34,7 @@ struct Statement {
     const char* unbuffered = "that statement";  // how a MEMORYBUFFER block refuses it; null: it may run there
     bool eager = false;                         // evaluates every argument before the first is converted
     std::span<const Name> only = {};            // among rows that share an operation: runs when nothing else is given
-    bool alone = false;  // and no other row of the operation knows these arguments
+    bool alone = false;                         // and no other row of the operation knows these arguments
 };
 
 /// What a handler sees of one call. An argument is evaluated when it is first asked for, once, after the role check.

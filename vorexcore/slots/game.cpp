@@ -13,7 +13,8 @@ namespace {
 /// A failure of `load` is the report for the game's author.
 struct Language {
     LanguageKind kind;
-    Result<std::shared_ptr<const LoadedProgram>> (*load)(const std::filesystem::path& folder, std::string_view main_file);
+    Result<std::shared_ptr<const LoadedProgram>> (*load)(const std::filesystem::path& folder,
+                                                         std::string_view main_file);
 };
 constexpr Language languages[] = {
     {LanguageKind::VorexBasic, load_basic},

@@ -24,7 +24,8 @@ void pset(Call& call) {
 
 void preset(Call& call) {
     const std::int32_t transparent = in_palette_mode(call) ? -1 : 0;
-    if (const auto at = call.pixel(N::at)) draw(call, C::Pset{at->x, at->y, transparent, call.context.drawing.current_layer});
+    if (const auto at = call.pixel(N::at))
+        draw(call, C::Pset{at->x, at->y, transparent, call.context.drawing.current_layer});
 }
 
 void line(Call& call) {
@@ -46,7 +47,8 @@ void circle(Call& call) {
     if (radius < 0 || radius > largest) return void(call.refuse(Report::circle_radius, {radius, largest}));
     std::optional<std::int32_t> color, fill;
     if (read_color(call, N::color, color) && read_color(call, N::fill, fill))
-        draw(call, C::Circle{center->x, center->y, radius, color.value_or(white), fill, call.context.drawing.current_layer});
+        draw(call,
+             C::Circle{center->x, center->y, radius, color.value_or(white), fill, call.context.drawing.current_layer});
 }
 
 void polygon(Call& call) {

@@ -43,9 +43,7 @@ Result<std::string> read_file(Call& call, std::string_view path) {
     return channel_blocking([&] { return call.program.loader->read(path); });
 }
 
-bool wants_slices(Call& call) {
-    return call.is_written(N::slices) || call.flag(N::slices);
-}
+bool wants_slices(Call& call) { return call.is_written(N::slices) || call.flag(N::slices); }
 
 GameValue as_ranges(const AsepriteSheet::Boxes& boxes) {
     std::vector<GameValue> ranges;

@@ -64,7 +64,7 @@ void report_not_attached(std::string_view behavior, const BehaviorRefusal& refus
     }
 }
 
-void report_not_defined(std::string_view behavior, const BehaviorRefusal& refusal, ExecContext& context) {
+static void report_not_defined(std::string_view behavior, const BehaviorRefusal& refusal, ExecContext& context) {
     switch (refusal.why) {
         case BehaviorRefusal::SEVERAL_ANIMATES:
             return context.report(Report::behavior_has_animates, {behavior, refusal.count});
@@ -74,6 +74,23 @@ void report_not_defined(std::string_view behavior, const BehaviorRefusal& refusa
         case BehaviorRefusal::UNKNOWN_SLICE: return report_not_attached(behavior, refusal, 0, "ANIMATE", context);
         default: return report_not_attached(behavior, refusal, 0, "BEHAVIOR", context);
     }
+}
+
+bool define_behavior(ExecContext& context, std::string_view name, std::span<const std::string> includes,
+                     std::vector<BehaviorCmd> commands, BehaviorParams defaults) {
+    const Program& program = context.program;
+    const auto refusal =
+        program.world->define_behavior(program.slot, name, includes, std::move(commands), std::move(defaults));
+    if (refusal) report_not_defined(name, *refusal, context);
+    return !refusal;
+}
+
+bool define_pattern(ExecContext& context, const std::string& name, std::span<const std::string> includes,
+                    std::vector<PatternRunStep> steps, bool loop) {
+    const Program& program = context.program;
+    const auto missing = program.world->pattern_define(program.slot, name, includes, std::move(steps), loop);
+    if (missing) context.report(Report::pattern_include_unknown, {name, *missing});
+    return !missing;
 }
 
 void report_pattern_missing(std::string_view pattern, std::string_view statement, ExecContext& context) {

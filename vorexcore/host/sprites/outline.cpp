@@ -75,7 +75,8 @@ std::optional<Points> points_in(Call& call, const Operand& variable, const Words
         for (const auto [x, y] : shape->points) points.push_back({x, y});
         return points;
     }
-    const std::string name = call.is_written(variable.name) ? display(variable.given) : std::string(text_of(variable.name));
+    const std::string name =
+        call.is_written(variable.name) ? display(variable.given) : std::string(text_of(variable.name));
     call.refuse(Report::points_kind, {words.variable, name, kind_name(value)});
     return {};
 }

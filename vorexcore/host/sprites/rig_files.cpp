@@ -79,12 +79,25 @@ void report_refusal(Call& call, const RigRefusal& refusal, SpriteId onto) {
     }
 }
 
+/// A program that has nothing of classic BASIC can still run steps whose values are constants.
+std::vector<PatternRunStep> steps_of(Call& call, const SavedPattern& pattern) {
+    if (call.program.load_steps) return call.program.load_steps(pattern, call.context);
+    struct ConstantsOnly : PatternReader {
+        explicit ConstantsOnly(Call& call) : call(call) {}
+        DeferredPointer defer(const saved::Expr&) override { return refuse(); }
+        const std::vector<PatternStep>* branch(const PatternStep&) override { return refuse(); }
+        std::nullptr_t refuse() { return call.refuse(Report::pattern_needs_basic), nullptr; }
+        Call& call;
+    } reader(call);
+    return run_steps(pattern.steps, reader);
+}
+
 /// All of the file or nothing.
 void load(Call& call, RigFile file, std::optional<SpriteId> onto = {}) {
     Program& program = call.program;
     Rig rig{.behaviors = std::move(file.behaviors)};
     for (const auto& [name, pattern] : file.patterns)
-        rig.patterns.push_back({name, program.load_steps(pattern, call.context), pattern.is_loop});
+        rig.patterns.push_back({name, steps_of(call, pattern), pattern.is_loop});
     if (onto) rig.tree = {*onto, *std::move(file.root)};
     if (call.context.stopped()) return;
 

@@ -34,7 +34,8 @@ void reserve_sprite(Call& call) {
 
 void enable_sprite(Call& call) {
     const auto sprite = call.own_sprite(N::id);
-    if (!sprite || !enable(call, *sprite, {.layer = call.context.drawing.current_layer, .room = call.context.with_room()}))
+    if (!sprite ||
+        !enable(call, *sprite, {.layer = call.context.drawing.current_layer, .room = call.context.with_room()}))
         return;
     if (is_in_sight(call.program, *sprite)) send_graphics(call, {C::EnableSprite{*sprite}});
 }

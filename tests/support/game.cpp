@@ -1,0 +1,28 @@
+#include "tests/support/game.h"
+
+#include "vorexcore/exec/shared_data.h"
+#include "vorexcore/slots/game.h"
+#include "vorexcore/slots/run_program.h"
+#include "vorexcore/world/ticker.h"
+
+namespace vorex {
+
+TestGame::TestGame(Side side, RoomConfig config) : TestProgram(equip_program, side, std::move(config)) {}
+
+std::string TestGame::play() {
+    const MainFile main = find_main_file(folder());
+    if (main.found != MainFile::one) return main.message();
+    const auto game = load_game_program(folder(), main);
+    if (!game) return game.error();
+    if (game->settings && !program.net) declare_solo_data(program, *game->settings);
+    WorldTicker ticker(world(), [](const StepResult&) {});
+    run_program(*game->program, program, ticker);
+    return reported();
+}
+
+std::string TestGame::play(std::string_view main_file, std::string_view text) {
+    add_file(main_file, text);
+    return play();
+}
+
+}  // namespace vorex
