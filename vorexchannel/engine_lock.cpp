@@ -1,0 +1,50 @@
+#include "vorexchannel/engine_lock.h"
+
+#include <utility>
+
+namespace vorex {
+
+void EngineLock::Held::lend() noexcept {
+    if (!outermost) return;
+    const std::lock_guard guard(lock.mutex);
+    lock.hand_on();
+}
+
+void EngineLock::Held::take_back() noexcept {
+    if (!outermost) return;
+    std::unique_lock guard(lock.mutex);
+    ++lock.hurried;
+    lock.stand_in_line(guard);
+    --lock.hurried;
+}
+
+void EngineLock::make_way() {
+    if (!is_wanted() && std::chrono::steady_clock::now() - since < turn) return;
+    std::unique_lock guard(mutex);
+    hand_on();
+    stand_in_line(guard);
+}
+
+void EngineLock::stand_in_line(std::unique_lock<std::mutex>& guard) {
+    if (std::exchange(taken, true)) {
+        Waiter self;
+        line.push_back(&self);
+        ++standing;
+        self.called.wait(guard, [&] { return self.has_it; });
+    }
+    holder = std::this_thread::get_id();
+    since = std::chrono::steady_clock::now();
+}
+
+// The lock goes straight to the first in line, so that its last holder can't snatch it back.
+void EngineLock::hand_on() {
+    holder = std::thread::id();
+    taken = !line.empty();
+    if (!taken) return;
+    line.front()->has_it = true;
+    line.front()->called.notify_one();
+    line.pop_front();
+    --standing;
+}
+
+}  // namespace vorex

@@ -1,0 +1,59 @@
+// One thread at a time runs a program's code; the others stand in line.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "vorexchannel/wait.h"
+
+namespace vorex {
+
+class EngineLock {
+public:
+    /// Threads that only compute change places after `turn`.
+    explicit EngineLock(std::chrono::microseconds turn) : turn(turn) {}
+
+    /// Has the lock from its making to its end, but for the thread's waits. A thread that has it already just goes on.
+    class Held : WaitingHook {
+    public:
+        explicit Held(EngineLock& lock) : lock(lock), outermost(!lock.is_mine()) { take_back(); }
+        ~Held() override { lend(); }
+
+    private:
+        void lend() noexcept override;
+        void take_back() noexcept override;
+        EngineLock& lock;
+        const bool outermost;
+    };
+
+    /// For the holder, whenever it could pause. It makes way at once for a thread that starts or comes from a wait,
+    /// and for any other when its turn is over.
+    void offer() {
+        if (standing.load(std::memory_order_relaxed)) make_way();
+    }
+    /// Whether the holder should come to such a place soon.
+    bool is_wanted() const { return hurried.load(std::memory_order_relaxed); }
+    bool is_mine() const { return holder.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+
+private:
+    struct Waiter {
+        std::condition_variable called;
+        bool has_it = false;
+    };
+    void make_way();
+    void stand_in_line(std::unique_lock<std::mutex>& guard);
+    void hand_on();
+
+    const std::chrono::microseconds turn;
+    std::mutex mutex;
+    std::deque<Waiter*> line;
+    bool taken = false;
+    std::atomic<int> standing = 0, hurried = 0;
+    std::atomic<std::thread::id> holder;
+    std::chrono::steady_clock::time_point since;
+};
+
+}  // namespace vorex
