@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "vorexcore/host/sprites/behavior_commands.h"  // param_marker and its kin
 #include "vorexcore/ops/signature.h"
 #include "vorexerror/result.h"
 
@@ -41,14 +42,5 @@ struct GivenBehavior {
 /// Defines the behaviour for the calling program. A failure is the caller's to raise, and nothing has changed then;
 /// false: the world has refused it, which is reported and stops the program.
 Result<bool> behavior_from_commands(ExecContext& context, const GivenBehavior& behavior);
-
-// What may stand for a number in a command. Each is a plain OBJECT, so it may travel through a language and back.
-
-/// {"@param", "default"}: a sprite may give its own. It may also stand for a point or a name. The default may be unset.
-GameValue param_marker(GameValue name, GameValue default_value);
-/// {"@variance", "low", "high"}: the base plus an amount that is drawn for each sprite.
-GameValue variance_marker(GameValue base, GameValue low, GameValue high);
-/// {"@varianceint", "low", "high", "nonzero"}: the same with a whole amount.
-GameValue varianceint_marker(GameValue base, GameValue low, GameValue high, bool nonzero);
 
 }  // namespace vorex::ops

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "vorexcore/host/operand.h"
 #include "vorexcore/ops/signature.h"
-#include "vorexcore/syntax/tree.h"
 #include "vorexerror/result.h"
 
 namespace vorex::ops {
@@ -24,23 +24,25 @@ public:
     /// The same, searching for the name, which may be one that there isn't.
     void set_named(std::string_view name, GameValue value);
 
-    /// Refuses too many, unknown, doubled and missing arguments, then those of a wrong kind or form.
+    /// Refuses too many, unknown, doubled and missing arguments, then those of a wrong kind, and words that
+    /// are none of those allowed.
     Result<> check() const;
 
     bool given(std::size_t parameter) const { return filled >> parameter & 1; }
-    /// Null if it isn't given.
-    const GameValue* value(std::size_t parameter) const;
+    const OpParam& parameter_of(const Operand& operand) const { return signature.parameters[operand.place]; }
 
     const Signature& signature;
-    /// What was given, as a statement reads it. The `place` of each is that of its parameter.
+    /// What was given, as a statement reads it, in the order of the parameters. The `place` of each is that of its
+    /// parameter.
     std::vector<Operand> operands;
 
 private:
     void put(std::size_t parameter, GameValue&& value);
 
     std::uint64_t filled = 0;  // a bit for each parameter
-    std::size_t by_position = 0;
-    std::string misnamed;  // what is wrong with the first name that can't be used
+    std::size_t next_place = 0;
+    std::size_t by_position = 0;  // up to the last that is set
+    std::string misnamed;         // what is wrong with the first name that can't be used
 };
 
 }  // namespace vorex::ops

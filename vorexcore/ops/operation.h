@@ -15,16 +15,22 @@
 
 namespace vorex {
 class ExecContext;
-}
+class Operation;
+class Program;
+}  // namespace vorex
 
 namespace vorex::ops {
 
 struct OpSpec : Signature {
-    std::string_view statement;  // "SET SPRITE": the statement of Vorex BASIC that it mirrors
-    std::string_view reference;  // its entry in the language reference
-    std::string_view category;   // its chapter there
-    std::string_view gives;      // what it answers, in a sentence; empty: nothing
-    bool in_memorybuffer;        // may run inside a MEMORYBUFFER block
+    std::string_view statement;              // "SET SPRITE": the statement of Vorex BASIC that it mirrors
+    std::string_view category;               // its chapter in the language reference
+    std::string_view reference = statement;  // its entry there
+    bool in_memorybuffer = false;            // may run inside a MEMORYBUFFER block
+    std::string_view gives = {};             // what it answers, in a sentence; empty: nothing
+
+    // Found by name when the table is first asked for.
+    const Operation* rows = nullptr;
+    bool (*reshape)(OpArgs&, const Program&) = nullptr;
 };
 
 /// All 149, in the order in which languages register them. They never move.

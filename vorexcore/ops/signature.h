@@ -27,6 +27,7 @@ enum class ParamKind : std::uint8_t {
     Value
 };
 
+class Given;
 struct RecordSpec;
 
 /// A parameter, an option, or a field of a record.
@@ -40,11 +41,20 @@ struct OpParam {
     Name slot = find_name(name);                   // how the statement knows it
 };
 
+/// Arguments that don't go together, though each is of its kind.
+struct Refusal {
+    bool (*when)(const Given&);
+    /// May hold {op}, the operation's name; and of the argument `about`, {text} in small letters and {kind}.
+    std::string_view message;
+    Name about = Name::none;
+};
+
 struct Signature {
     std::string_view name;  // "set_sprite"
     std::string_view doc;
     std::span<const OpParam> parameters = {};  // at most 64: those that may be given by position, then the options
     std::size_t positional = 0;                // how many may be given by position
+    std::span<const Refusal> refusals = {};    // the first that holds counts
 
     std::span<const OpParam> positional_parameters() const { return parameters.first(positional); }
     std::span<const OpParam> options() const { return parameters.subspan(positional); }

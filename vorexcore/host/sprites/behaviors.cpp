@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
 
@@ -24,7 +25,7 @@ std::optional<BehaviorParams> resolve_param_overrides(Call& call, Name pairs, st
     for (auto& [name, given] : call.pairs(pairs)) {
         auto value = behavior_param_value(name, given, statement, call.context);
         if (!value) return {};
-        params.insert_or_assign(std::move(name), *std::move(value));
+        params.insert_or_assign(upper_case(name), *std::move(value));
     }
     return params;
 }

@@ -1,0 +1,111 @@
+// Whatever a script hands over, the call is refused, reported or run: nothing crashes, hangs or eats the memory.
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "tests/ops/stage.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/ops/operation.h"
+#include "vorexcore/value/array.h"
+#include "vorexcore/value/object.h"
+#include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite_world.h"
+
+namespace vorex::ops {
+namespace {
+
+GameValue range(Components start, Components end) { return GameValue::make<Range>(std::move(start), std::move(end)); }
+
+/// The first of each kind is harmless.
+std::vector<GameValue> values_of_every_kind() {
+    constexpr double not_a_number = std::numeric_limits<double>::quiet_NaN();
+    const std::vector<Mutation::Point> points{{0, 0}, {4, 0}, {0, 4}};
+    return {1,
+            std::numeric_limits<std::int64_t>::min(),
+            1e300,
+            not_a_number,
+            "a",
+            "",
+            coordinate(1, 1),
+            coordinate({-1e300, not_a_number, 0, 0}),
+            range({0, 0}, {1, 1}),
+            range({1e300, -1e300}, {not_a_number, 1e18}),
+            range({0}, {1}),
+            range({0}, {1e18}),
+            make_list({1, 2}),
+            make_list({}),
+            make_list({"a", make_list({}), make_object(), coordinate(1, 1)}),
+            make_array({1, 2, 3, 4}, {2, 2}),
+            make_array({}, {0, 3}),
+            GameValue::make<Mutation>(points, "__SHAPE_unknown"),
+            GameValue::make<Mutation>(std::vector<Mutation::Point>()),
+            make_object({{"a", make_list({})}}),
+            make_object({{"@param", make_object()}, {"default", make_list({})}})};
+}
+
+GameValue harmless(const OpParam& parameter) {
+    if (!parameter.words.empty()) return parameter.words.front();
+    for (const GameValue& value : values_of_every_kind())
+        if (fits(parameter.kind, value)) return value;
+    return 0;
+}
+
+/// The value itself, and the value in each field of the record that the parameter takes.
+std::vector<GameValue> wrapped(const GameValue& value, const OpParam& parameter) {
+    std::vector<GameValue> all{value};
+    for (const OpParam& field : fields_of(parameter))
+        for (const GameValue& inner : wrapped(value, field)) {
+            GameValue record = make_object({{std::string(field.name), inner}});
+            for (const OpParam& other : fields_of(parameter))
+                if (other.required && &other != &field) record.as<Object>().set(other.name, harmless(other));
+            all.push_back(parameter.kind == ParamKind::List ? make_list({record}) : record);
+        }
+    return all;
+}
+
+void add_calls(std::vector<Written>& calls, const Signature& signature) {
+    for (const OpParam& tried : signature.parameters)
+        for (const GameValue& value : values_of_every_kind())
+            for (const GameValue& given : wrapped(value, tried)) {
+                Written& call = calls.emplace_back(std::string(signature.name));
+                call.named.emplace_back(tried.name, given);
+                for (const OpParam& other : signature.positional_parameters())
+                    if (other.required && &other != &tried) call.named.emplace_back(other.name, harmless(other));
+            }
+}
+
+/// A report ends a program, so each time that happens a new one goes on with the rest.
+void survive(const std::vector<Written>& calls, void (*run)(const Written&, ExecContext&)) {
+    for (auto next = calls.begin(); next != calls.end();) {
+        const auto script = [&](ExecContext& context) -> Result<GameValue> {
+            while (next != calls.end() && !context.stopped()) run(*next++, context);
+            return GameValue::unset();
+        };
+        const auto before = next;
+        perform({.program = "NEWIMAGE 4, 4, 0, \"a\"\nSET SPRITE 1, 0, 0, \"a\"\nCALL SCRIPT()",
+                 .script = script,
+                 .has_files = false});
+        ASSERT_NE(next, before);
+    }
+}
+
+TEST(ValuesOfEveryKind, LeaveEveryOperationStanding) {
+    std::vector<Written> calls;
+    for (const OpSpec& operation : op_table())
+        if (operation.name != "delay") add_calls(calls, operation);  // which may wait for years
+    survive(calls, [](const Written& call, ExecContext& context) { (void)call_written(call, context); });
+}
+
+TEST(ValuesOfEveryKind, LeaveEveryBehaviorCommandStanding) {
+    std::vector<Written> calls;
+    for (const BehaviorCommandSpec& command : behavior_command_table()) add_calls(calls, command);
+    survive(calls, [](const Written& call, ExecContext& context) {
+        if (!behavior_from_commands(context, {.name = "tried", .commands = {call}})) return;
+        (void)call_written({"set_sprite", {1}, {{"clear_behaviors", true}}}, context);
+        (void)call_written({"set_sprite", {1}, {{"behavior", "tried"}}}, context);
+        context.program.world->step();
+    });
+}
+
+}  // namespace
+}  // namespace vorex::ops

@@ -1,0 +1,19 @@
+// Where scripts say a thing in another form than the statement reads it.
+#pragma once
+#include <string_view>
+
+#include "vorexcore/ops/op_args.h"
+
+namespace vorex {
+class Program;
+}
+
+namespace vorex::ops {
+
+/// Changes arguments that have passed all checks. False: they ask for nothing, and no statement runs.
+using Reshape = bool (*)(OpArgs&, const Program&);
+
+/// Null for most operations.
+Reshape find_reshape(std::string_view operation);
+
+}  // namespace vorex::ops

@@ -1,0 +1,262 @@
+// Songs: writing, changing and playing them.
+#include "vorexcore/ops/table/families.h"
+#include "vorexcore/ops/table/shared.h"
+
+namespace vorex::ops::table {
+namespace {
+
+constexpr OpParam tempo_param{"tempo", K::Number, "How fast the song goes, in beats a minute (`TEMPO`)."};
+constexpr OpParam timesig_param{"timesig", K::Coordinate,
+                                "How many beats a bar has, and which note is a beat: `(beats, unit)` (`TIMESIG`)."};
+constexpr OpParam song_param{"song", K::Text, "The song.", REQUIRED};
+constexpr OpParam pattern_param{"pattern", K::Text, "The pattern's name.", REQUIRED};
+constexpr OpParam channel_param{"channel", K::Number, "The channel it plays on, 1-16 (`CHANNEL`)."};
+constexpr OpParam instrument_param{"instrument", K::Number, "The instrument that plays it (`INSTRUMENT`)."};
+constexpr OpParam generator_param{
+    "generator", K::Function,
+    "A function that gives the notes, asked again each time the song plays (`GENERATOR`); `\"\"` takes it away."};
+constexpr OpParam repeat_param{"repeat", K::TrueFalse,
+                               "Play the notes again until the pattern ends (`REPEAT` / `NOREPEAT`)."};
+constexpr OpParam track_index_param{"index", K::Number, "Which track, from 0.", REQUIRED};
+
+constexpr OpParam track_fields[] = {
+    {"name", K::Text, "What the track is called."},
+    {"channel", K::Number, "The channel it plays on."},
+    {"instrument", K::Number, "The instrument that plays it."},
+    {"volume", K::Number, "How loud, from 0 to 100."},
+    {"pan", K::Number, "Where it sits, from left to right."},
+    {"notes", K::Text, "What it plays, written in MML."},
+    {"generator", K::Function, "A function that gives the notes, asked again each time the song plays."},
+    {"repeat", K::TrueFalse, "Play the notes again until the pattern ends."},
+};
+constexpr Refusal track_refusals[] = {
+    {other_than<N::repeat, K::TrueFalse>, "music(): a track's repeat is True or False"},
+};
+constexpr RecordSpec track_record{track_fields, "music(): each track is a dict",
+                                  "music(): a track has no {field} (it takes {fields})", track_refusals};
+
+constexpr OpParam audio_fields[] = {
+    {"handle", K::Text, "The sound's name."},
+    {"volume", K::Number, "How loud, from 0 to 100."},
+    {"pan", K::Number, "Where it sits, from left to right."},
+    {"section", K::Range, "Only this part of it, `start ... finish`, in seconds."},
+    {"repeat", K::TrueFalse, "Play it again until the pattern ends."},
+    {"offset", K::Number, "Start this far into the pattern."},
+};
+constexpr Refusal audio_refusals[] = {
+    {other_than<N::section, K::Range>, "music(): an audio clip's section is a range, start ... end, in seconds"},
+    {other_than<N::repeat, K::TrueFalse>, "music(): an audio clip's repeat is True or False"},
+};
+constexpr RecordSpec audio_record{audio_fields, "music(): each audio clip is a dict",
+                                  "music(): a audio clip has no {field} (it takes {fields})", audio_refusals, true};
+
+constexpr OpParam pattern_fields[] = {
+    {"name", K::Text, "What the pattern is called.", REQUIRED},
+    {"length", K::Number, "How many beats the pattern lasts."},
+    takes_record("tracks", K::List, track_record, "The tracks that play together."),
+    takes_record("audio", K::Value, audio_record, "A recorded sound mixed under the tracks: its name, or a record."),
+};
+constexpr Refusal pattern_refusals[] = {
+    {none_of<N::name>, "music(): a pattern needs a name"},
+    {other_than<N::tracks, K::List>, "music(): a pattern's tracks are a list"},
+};
+constexpr RecordSpec pattern_record{pattern_fields, "music(): each pattern is a dict",
+                                    "music(): a pattern has no {field} (it takes {fields})", pattern_refusals};
+
+constexpr OpParam step_fields[] = {
+    pattern_param,
+    {"repeat", K::Number, "How many times it plays."},
+    {"with", K::List, "Patterns played alongside it."},
+};
+constexpr Refusal step_refusals[] = {
+    {none_of<N::pattern>, "music(): an arrangement step needs a pattern"},
+    {other_than<N::with_, K::List>, "music(): with= is a list of pattern names"},
+};
+constexpr RecordSpec step_record{step_fields, "music(): each arrangement step is a dict",
+                                 "music(): a arrangement step has no {field} (it takes {fields})", step_refusals, true};
+
+constexpr OpParam music_takes[] = {
+    {"song", K::Text, "What the song is called.", REQUIRED},
+    tempo_param,
+    {"loop", K::TrueFalse, "Start the song again when it ends (`LOOP`)."},
+    timesig_param,
+    takes_record("patterns", K::List, pattern_record,
+                 "Its patterns: records of `name`, `length` (beats), `tracks` and `audio` (`PATTERN`)."),
+    takes_record(
+        "arrangement", K::List, step_record,
+        "The order the patterns play in: their names, or records of `pattern`, `repeat` and `with` (`ARRANGEMENT`)."),
+};
+constexpr Refusal music_refuses[] = {{no_pair<N::timesig>, "music(): timesig is (beats, unit)"}};
+
+constexpr OpParam set_music_takes[] = {
+    song_param,
+    tempo_param,
+    {"loop", K::TrueFalse, "Start the song again when it ends (`LOOP` / `NOLOOP`)."},
+    timesig_param,
+};
+constexpr Refusal set_music_refuses[] = {
+    {[](const Given& given) { return !given[N::tempo] && !given.at_all(N::loop) && !given[N::timesig]; },
+     "set_music(): give tempo=, loop= or timesig="},
+};
+
+constexpr OpParam delete_music_takes[] = {song_param};
+
+constexpr OpParam create_music_pattern_takes[] = {
+    song_param,
+    {"pattern", K::Text, "What the pattern is called.", REQUIRED},
+    {"length", K::Number, "How many beats it lasts (`LENGTH`)."},
+};
+
+constexpr OpParam set_music_pattern_takes[] = {
+    song_param,
+    pattern_param,
+    {"length", K::Number, "How many beats it lasts (`LENGTH`).", REQUIRED},
+};
+
+constexpr OpParam delete_music_pattern_takes[] = {song_param, pattern_param};
+
+constexpr OpParam create_track_takes[] = {
+    song_param,
+    pattern_param,
+    channel_param,
+    instrument_param,
+    {"volume", K::Number, "How loud, from 0 to 100 (`VOLUME`)."},
+    pan_param,
+    {"track_name", K::Text, "What the track is called (`NAME`)."},
+    {"notes", K::Text, "What it plays, written in MML (`NOTES`)."},
+    generator_param,
+    repeat_param,
+};
+
+constexpr OpParam set_track_takes[] = {
+    song_param,
+    pattern_param,
+    track_index_param,
+    channel_param,
+    instrument_param,
+    {"volume", K::Number, "How loud, from 0 to 100 (`VOLUME`)."},
+    pan_param,
+    {"track_name", K::Text, "What the track is called (`NAME`)."},
+    {"notes", K::Text, "What it plays, written in MML (`NOTES`)."},
+    generator_param,
+    repeat_param,
+};
+
+constexpr OpParam delete_track_takes[] = {song_param, pattern_param, track_index_param};
+
+constexpr OpParam mute_track_takes[] = {
+    song_param,
+    pattern_param,
+    track_index_param,
+    {"muted", K::TrueFalse, "Off unmutes it (`UNMUTE`)."},
+};
+
+constexpr OpParam solo_track_takes[] = {
+    song_param,
+    pattern_param,
+    track_index_param,
+    {"soloed", K::TrueFalse, "Off takes it back (`UNSOLO`)."},
+};
+
+constexpr OpParam set_arrangement_takes[] = {song_param, {"patterns", K::List, "Their names, in order.", REQUIRED}};
+constexpr Refusal set_arrangement_refuses[] = {
+    {[](const Given& given) { return given.empty(N::patterns); }, "set_arrangement(): give at least one pattern"},
+};
+
+constexpr OpParam add_arrangement_takes[] = {
+    song_param,
+    {"pattern", K::Text, "The pattern it plays.", REQUIRED},
+    {"repeat", K::Number, "How many times it plays (`REPEAT`)."},
+    {"with_", K::List, "Patterns played alongside it (`WITH`)."},
+};
+
+constexpr OpParam insert_arrangement_takes[] = {
+    song_param,
+    {"index", K::Number, "The step it goes before, from 0; the number of steps adds it at the end.", REQUIRED},
+    {"pattern", K::Text, "The pattern it plays.", REQUIRED},
+    {"repeat", K::Number, "How many times it plays (`REPEAT`)."},
+    {"with_", K::List, "Patterns played alongside it (`WITH`)."},
+};
+
+constexpr OpParam delete_arrangement_takes[] = {song_param, {"index", K::Number, "Which step, from 0.", REQUIRED}};
+
+constexpr OpParam loadmusic_takes[] = {
+    {"filename", K::Text, "The music bank (.vbm), in the game folder."},
+    {"song", K::Text, "Get only this song ready (`SONG`)."},
+};
+
+constexpr OpParam playmusic_takes[] = {
+    song_param,
+    {"loop", K::TrueFalse,
+     "Start it again when it ends, or play it once when given off (`LOOP` / `NOLOOP`); omitted, the song's own "
+     "setting."},
+};
+
+constexpr OpParam fademusic_takes[] = {fade_direction_param, song_param, fade_duration_param};
+
+constexpr OpParam play_takes[] = {
+    {"mml", K::Text, "The tune.", REQUIRED},
+    {"background", K::TrueFalse, "Play it in the background instead of waiting (`BACKGROUND`)."},
+};
+
+constexpr OpSpec rows[] = {
+    {{"music",
+      "Describe a song, or change one: its tempo and time signature, its patterns, each with the tracks that play "
+      "together, and the arrangement they play in.",
+      music_takes, 1, music_refuses},
+     "MUSIC",
+     "Sound"},
+    {{"set_music", "Change a song's settings: only the ones given.", set_music_takes, 1, set_music_refuses},
+     "SET MUSIC",
+     "Sound"},
+    {{"delete_music", "Remove a song from the music bank.", delete_music_takes, 1}, "DELETE MUSIC", "Sound"},
+    {{"apply_music", "Let the music engine hear a song's changes now.", delete_music_takes, 1}, "APPLY MUSIC", "Sound"},
+    {{"create_music_pattern", "Add an empty pattern to a song.", create_music_pattern_takes, 3},
+     "CREATE MUSIC PATTERN",
+     "Sound"},
+    {{"set_music_pattern", "Change how long a pattern lasts.", set_music_pattern_takes, 3},
+     "SET MUSIC PATTERN",
+     "Sound"},
+    {{"delete_music_pattern", "Remove a pattern from a song, and from its arrangement.", delete_music_pattern_takes, 2},
+     "DELETE MUSIC PATTERN",
+     "Sound"},
+    {{"create_track", "Add a track to a pattern.", create_track_takes, 2}, "CREATE TRACK", "Sound"},
+    {{"set_track", "Change a track: only what is given.", set_track_takes, 3}, "SET TRACK", "Sound"},
+    {{"delete_track", "Remove a track from a pattern.", delete_track_takes, 3}, "DELETE TRACK", "Sound"},
+    {{"mute_track", "Mute a track, or, with `muted` off, let it sound again.", mute_track_takes, 3},
+     "MUTE TRACK",
+     "Sound"},
+    {{"solo_track", "Solo a track, so only soloed tracks sound, or, with `soloed` off, take that back.",
+      solo_track_takes, 3},
+     "SOLO TRACK",
+     "Sound"},
+    {{"set_arrangement", "Set the order a song's patterns play in, once each.", set_arrangement_takes, 2,
+      set_arrangement_refuses},
+     "SET ARRANGEMENT",
+     "Sound"},
+    {{"add_arrangement", "Add a step at the end of a song's arrangement.", add_arrangement_takes, 2},
+     "ADD ARRANGEMENT",
+     "Sound"},
+    {{"insert_arrangement", "Put a step into a song's arrangement.", insert_arrangement_takes, 3},
+     "INSERT ARRANGEMENT",
+     "Sound"},
+    {{"delete_arrangement", "Remove a step from a song's arrangement.", delete_arrangement_takes, 2},
+     "DELETE ARRANGEMENT",
+     "Sound"},
+    {{"loadmusic", "Load a music bank and get its songs ready, so that they start at once.", loadmusic_takes, 1},
+     "LOADMUSIC",
+     "Sound"},
+    {{"playmusic", "Play a song.", playmusic_takes, 1}, "PLAYMUSIC", "Sound"},
+    {{"fademusic", "Fade a song in or out.", fademusic_takes, 3}, "FADEMUSIC", "Sound"},
+    {{"pausemusic", "Pause the music."}, "PAUSEMUSIC", "Sound"},
+    {{"resumemusic", "Go on with the paused music."}, "RESUMEMUSIC", "Sound"},
+    {{"stopmusic", "Stop the music."}, "STOPMUSIC", "Sound"},
+    {{"play", "Play a tune written in MML, and wait until it ends.", play_takes, 1}, "PLAY", "Sound"},
+    {{"stop_play", "Stop the tunes that `play` started."}, "STOP PLAY", "Sound"},
+};
+
+}  // namespace
+
+constinit const std::span<const OpSpec> music = rows;
+
+}  // namespace vorex::ops::table

@@ -1,0 +1,272 @@
+// Bound polygons, particles, shapes and boundaries.
+#include "vorexcore/ops/table/families.h"
+#include "vorexcore/ops/table/shared.h"
+
+namespace vorex::ops::table {
+namespace {
+
+constexpr std::string_view slopes[] = {"ne", "nw", "se", "sw", "northeast", "northwest", "southeast", "southwest"};
+
+constexpr OpParam uv_param{"uv", K::Mutation, "A shape whose points are per-vertex texture coordinates (0-1) (`UV`)."};
+constexpr OpParam solid_param{"solid", K::Value,
+                              R"(Give it a collider: on (a circle), or "circle", "box" or "poly" (its real outline).)"};
+constexpr OpParam sprites_param{"sprites", K::List,
+                                "Tags it collides with, as `SOLID SPRITES(...)`; `[]` clears them."};
+constexpr OpParam bbox_param{"bbox", K::Vector,
+                             "Collision box, from its top-left to its bottom-right, 0-1 across the shape, so (0, 0) to "
+                             "(1, 1) is the whole shape."};
+constexpr OpParam rotate_param{"rotate", K::Number, "Turn it to this many degrees (a pose)."};
+constexpr OpParam polygon_scale_param{"scale", K::NumberOrCoordinate, "Scale it: `(sx, sy)` (1 is actual size)."};
+constexpr OpParam shape_param{"shape", K::Mutation, "The shape: a `vorex.Mutation`.", REQUIRED};
+
+constexpr Refusal solid_names_a_collider{
+    [](const Given& given) {
+        return given.is(N::solid, K::Text) && !given.word(N::solid, {"circle", "box", "poly"});
+    },
+    R"(solid is True, "circle", "box" or "poly", not "{text}")", N::solid};
+constexpr Refusal solid_is_text_or_yes{[](const Given& given) {
+                                           return given[N::solid] && !given.is(N::solid, K::Text) &&
+                                                  !given.is(N::solid, K::TrueFalse);
+                                       },
+                                       "solid is True or a shape name, not {kind}", N::solid};
+constexpr Refusal sprites_need_solid{
+    [](const Given& given) { return given[N::sprites] && (!given[N::solid] || given.no(N::solid)); },
+    "sprites= goes with solid= (`SOLID SPRITES(...)`)"};
+constexpr Refusal uv_is_shape{no_shape<N::uv>, "uv: a shape to bind is a vorex.Mutation, not a bare list of points"};
+constexpr Refusal shape_is_shape{no_shape<N::shape>,
+                                 "shape: a shape to bind is a vorex.Mutation, not a bare list of points"};
+
+constexpr OpParam set_polygon_takes[] = {
+    {"id", K::Number, "Polygon number.", REQUIRED},
+    {"bind", K::Mutation, "The shape whose points are the polygon's vertices (`BIND`)."},
+    uv_param,
+    {"texture", K::Text, "An image to texture the shape with."},
+    fill_param,
+    {"color", K::Number, "Outline palette index (or colour)."},
+    {"layer", K::Number, "The layer it draws above."},
+    z_order_param,
+    solid_param,
+    sprites_param,
+    {"ghost", K::TrueFalse, "Drop its collider (`GHOST`)."},
+    one_way_param,
+    tag_param,
+    bbox_param,
+    {"shader", K::Text, "Run a shader over it."},
+    shader_params_param,
+    clear_shader_param,
+    sync_param,
+    sync_room_param,
+    alpha_param,
+    location_param,
+    {"visible", K::TrueFalse, "Show it, or hide it when given off."},
+    rotate_param,
+    rotate_origin_param,
+    polygon_scale_param,
+    scale_to_param,
+    flip_x_param,
+    flip_y_param,
+    origin_param,
+    behavior_param,
+    behavior_params_param,
+    remove_behavior_param,
+    clear_behaviors_param,
+    {"velocity", K::Coordinate, "Set its velocity: `(vx, vy)`."},
+    max_velocity_param,
+    clear_max_velocity_param,
+    max_acceleration_param,
+    clear_max_acceleration_param,
+    {"pattern", K::Text, "Run a pattern."},
+    pattern_params_param,
+    {"clear_pattern", K::TrueFalse, "Stop its pattern."},
+    {"parent", K::Number, "Attach to a sprite."},
+    parent_polygon_param,
+    rigid_param,
+    clear_parent_param,
+    reset_param,
+};
+constexpr Refusal set_polygon_refuses[] = {
+    {no_shape<N::bind>, "bind: a shape to bind is a vorex.Mutation, not a bare list of points"},
+    solid_names_a_collider,
+    solid_is_text_or_yes,
+    sprites_need_solid,
+    uv_is_shape,
+    shader_params_need_shader,
+    shader_or_clear,
+    one_way_names_a_side,
+    one_way_is_text_or_no,
+    pivot_needs_rotate,
+    pivot_is_pair,
+    scale_to_is_pair,
+    clear_behaviors_stands_alone,
+    behavior_params_need_behavior,
+    max_velocity_or_clear,
+    max_acceleration_or_clear,
+    pattern_or_clear,
+    pattern_params_need_pattern,
+    one_parent,
+    rigid_needs_parent,
+    room_needs_sync,
+};
+
+constexpr OpParam show_polygon_takes[] = {{"id", K::Number, "Polygon number.", REQUIRED}};
+
+constexpr OpParam emitparticle_takes[] = {
+    {"at", K::Coordinate, "Where it starts: `(x, y)`.", REQUIRED},
+    {"source", K::Value, "An image name, or a `vorex.Mutation` whose copy the particle is.", REQUIRED},
+    {"tag", K::Text, "Its tag.", REQUIRED},
+    {"motion", K::Text, "The behavior or pattern that drives it.", REQUIRED},
+    {"ticks", K::Number, "How many ticks it lives.", REQUIRED},
+    takes_record("params", K::Value, values_record, "Values for the pattern's or behavior's `@parameters`, by name."),
+    {"frame", K::Number, "Spritesheet frame (an image particle only; a shape has no frames)."},
+    uv_param,
+    {"texture", K::Text, "An image to texture the shape with."},
+    fill_param,
+    {"color", K::Number, "Outline palette index (or colour)."},
+    {"layer", K::Number, "The layer it draws above."},
+    z_order_param,
+    solid_param,
+    sprites_param,
+    one_way_param,
+    bbox_param,
+    {"shader", K::Text, "Run a shader over it."},
+    shader_params_param,
+    clear_shader_param,
+    alpha_param,
+    rotate_param,
+    rotate_origin_param,
+    polygon_scale_param,
+    scale_to_param,
+    flip_x_param,
+    flip_y_param,
+    origin_param,
+    behavior_param,
+    behavior_params_param,
+    remove_behavior_param,
+    clear_behaviors_param,
+    {"velocity", K::Coordinate, "Set its velocity: `(vx, vy)`."},
+    max_velocity_param,
+    clear_max_velocity_param,
+    max_acceleration_param,
+    clear_max_acceleration_param,
+    {"pattern", K::Text, "Run a pattern."},
+    pattern_params_param,
+    {"clear_pattern", K::TrueFalse, "Stop its pattern."},
+};
+constexpr Refusal emitparticle_refuses[] = {
+    solid_names_a_collider,
+    solid_is_text_or_yes,
+    sprites_need_solid,
+    uv_is_shape,
+    shader_params_need_shader,
+    shader_or_clear,
+    one_way_names_a_side,
+    one_way_is_text_or_no,
+    pivot_needs_rotate,
+    pivot_is_pair,
+    scale_to_is_pair,
+    clear_behaviors_stands_alone,
+    behavior_params_need_behavior,
+    max_velocity_or_clear,
+    max_acceleration_or_clear,
+    pattern_or_clear,
+    pattern_params_need_pattern,
+};
+
+constexpr OpParam set_mutationpoint_takes[] = {
+    shape_param,
+    {"index", K::Number, "Which point, from 0.", REQUIRED},
+    {"at", K::Coordinate, "Where it goes: `(x, y)`.", REQUIRED},
+};
+constexpr Refusal set_mutationpoint_refuses[] = {shape_is_shape};
+
+constexpr OpParam set_mutation_behavior_takes[] = {
+    shape_param, behavior_param, behavior_params_param, remove_behavior_param, clear_behaviors_param,
+};
+constexpr Refusal set_mutation_behavior_refuses[] = {
+    shape_is_shape,
+    clear_behaviors_stands_alone,
+    behavior_params_need_behavior,
+    {none_of<N::behavior, N::remove_behavior, N::clear_behaviors>,
+     "set_mutation_behavior() needs behavior=, remove_behavior= or clear_behaviors=True"},
+};
+
+constexpr OpParam boundary_add_takes[] = {
+    {"tag", K::Text, "Its tag, as collisions report it.", REQUIRED},
+    {"area", K::Vector, "From one corner to the other: `(x1, y1) -> (x2, y2)`.", REQUIRED},
+    {"layer", K::Number, "The layer it belongs to."},
+    {"solid", K::TrueFalse, "Solid things are stopped by it."},
+    {"enclosure", K::TrueFalse, "Collide on leaving rather than entering (`ENCLOSURE`)."},
+    {"slope", K::Text,
+     "A triangle instead of a box, solid in one corner: \"ne\", \"nw\", \"se\" or \"sw\" (or spelled out, "
+     "\"northeast\" …).",
+     OPTIONAL, slopes},
+    {"one_way", K::Text,
+     "Solid from one side only (with slope, its diagonal from the empty half): \"top\", \"bottom\", \"left\" or "
+     "\"right\"."},
+    {"face_entry", K::TrueFalse,
+     "Opt-in for a one-way slope: new contacts must approach its selected face; existing diagonal support is "
+     "preserved. Omit to allow normal uphill entry."},
+};
+constexpr Refusal boundary_add_refuses[] = {one_way_names_a_side};
+
+constexpr OpParam boundary_add_from_takes[] = {{"file", K::Text, "The JSON file, in the game folder.", REQUIRED}};
+
+constexpr OpParam boundary_add_from_layer_takes[] = {
+    {"tag", K::Text, "Their tag, as collisions report it.", REQUIRED},
+    {"layer", K::Number, "The layer to trace.", REQUIRED},
+    {"solid", K::TrueFalse, "Solid things are stopped by them (`SOLID`)."},
+    {"cell", K::Number, "The size of a traced cell, in pixels (`CELL`)."},
+};
+
+constexpr OpParam boundary_delete_takes[] = {{"tag", K::Text, "Their tag.", REQUIRED}};
+
+constexpr OpSpec rows[] = {
+    {{"set_polygon",
+      "Bind a shape to polygon `id` so it is drawn every frame, and set how it looks, collides and moves. Without "
+      "`bind` it configures a polygon already bound.",
+      set_polygon_takes, 1, set_polygon_refuses},
+     "SET POLYGON",
+     "Graphics"},
+    {{"show_polygon", "Show a bound polygon.", show_polygon_takes, 1}, "SHOW POLYGON", "Graphics"},
+    {{"hide_polygon", "Hide a bound polygon.", show_polygon_takes, 1}, "HIDE POLYGON", "Graphics"},
+    {{"destroy_polygon", "Remove a bound polygon: its shape, collider and behaviors.", show_polygon_takes, 1},
+     "DESTROY POLYGON",
+     "Graphics"},
+    {{"emitparticle",
+      "Emit a particle: an image, or a copy of a shape, driven by a behavior or pattern and gone after `ticks` ticks.",
+      emitparticle_takes, 5, emitparticle_refuses},
+     "EMITPARTICLE",
+     "Sprites"},
+    {{"set_mutationpoint",
+      "Move one point of a shape, or add one past its end. This authors the shape, so a behavior driving it ends.",
+      set_mutationpoint_takes, 3, set_mutationpoint_refuses},
+     "SET MUTATIONPOINT",
+     "Variables"},
+    {{"set_mutation_behavior", "Attach a behavior to a shape (or remove one), so the engine moves it.",
+      set_mutation_behavior_takes, 1, set_mutation_behavior_refuses},
+     "SET MUTATION BEHAVIOR",
+     "Behaviors"},
+    {{"boundary_add",
+      "Add a collision boundary: a rectangle solid things collide with — or, with `enclosure`, a wall they collide "
+      "with when they try to LEAVE it.",
+      boundary_add_takes, 2, boundary_add_refuses},
+     "BOUNDARY ADD",
+     "Collisions"},
+    {{"boundary_add_from", "Add every boundary a JSON file describes.", boundary_add_from_takes, 1},
+     "BOUNDARY ADD FROM",
+     "Collisions"},
+    {{"boundary_add_from_layer", "Add boundaries traced from a layer's pixels: each opaque cell becomes solid ground.",
+      boundary_add_from_layer_takes, 2},
+     "BOUNDARY ADD FROM LAYER",
+     "Collisions"},
+    {{"boundary_delete", "Remove the boundaries with this tag.", boundary_delete_takes, 1},
+     "BOUNDARY DELETE",
+     "Collisions"},
+    {{"boundary_clear", "Remove every boundary."}, "BOUNDARY CLEAR", "Collisions"},
+};
+
+}  // namespace
+
+constinit const std::span<const OpSpec> shapes = rows;
+
+}  // namespace vorex::ops::table

@@ -1,0 +1,125 @@
+// What the tables of several families have in common.
+#pragma once
+#include "vorexcore/ops/given.h"
+#include "vorexcore/ops/records.h"
+
+namespace vorex::ops::table {
+
+using K = ParamKind;
+using N = Name;
+
+inline constexpr bool REQUIRED = true, OPTIONAL = false, IN_MEMORYBUFFER = true;
+
+/// Values for the @parameters of a behaviour, a pattern or a shader, under any names.
+inline constexpr RecordSpec values_record{{}, "{option} is a dict of parameter values, not {kind}", {}};
+
+// ---- parameters ----
+
+/// An option that is a record; with the kind List, a list of them.
+constexpr OpParam takes_record(std::string_view name, ParamKind kind, const RecordSpec& record, std::string_view doc) {
+    return {.name = name, .kind = kind, .doc = doc, .record = &record};
+}
+
+inline constexpr std::string_view directions[] = {"in", "out"};
+
+inline constexpr OpParam fill_param{"fill", K::Number, "Fill palette index (or colour)."};
+inline constexpr OpParam game_file_param{"filename", K::Text, "The file, in the game folder.", REQUIRED};
+inline constexpr OpParam loaded_name_param{"name", K::Text, "The name it is used by.", REQUIRED};
+inline constexpr OpParam alpha_param{"alpha", K::Number, "Opacity, 0-1."};
+inline constexpr OpParam scale_param{"scale", K::NumberOrCoordinate, "Scale: `(sx, sy)` (1 is actual size)."};
+inline constexpr OpParam scale_to_param{"scale_to", K::Coordinate, "Scale it to `(width, height)` pixels (`SCALETO`)."};
+inline constexpr OpParam flip_x_param{"flip_x", K::TrueFalse, "Mirror horizontally."};
+inline constexpr OpParam flip_y_param{"flip_y", K::TrueFalse, "Mirror vertically."};
+inline constexpr OpParam which_one_param{"name", K::Value, "Which one.", REQUIRED};
+inline constexpr OpParam file_param{"filename", K::Text, "The file.", REQUIRED};
+inline constexpr OpParam rotate_origin_param{"rotate_origin", K::Coordinate,
+                                             "The point it turns about, 0-1 across its extent."};
+inline constexpr OpParam z_order_param{"z_order", K::Number, "Draw order within the layer (`ZORDER`)."};
+inline constexpr OpParam tag_param{
+    "tag", K::Text,
+    "A name for the kind of thing it is (\"wall\", \"coin\"), shared by as many sprites as you like: another sprite "
+    "collides with it by listing this tag in its `sprites`, and collision handlers, `spritetag`, `spritecollision` and "
+    "`spritetouching` give or match it (`TAG`)."};
+inline constexpr OpParam location_param{"location", K::Coordinate, "Place it: `(x, y)` is where its ORIGIN goes."};
+inline constexpr OpParam origin_param{"origin", K::Coordinate, "The anchor it is placed by, 0-1 across its extent."};
+inline constexpr OpParam behavior_param{"behavior", K::Text, "Attach a behavior."};
+inline constexpr OpParam behavior_params_param =
+    takes_record("behavior_params", K::Value, values_record, "Values for the behavior's `@parameters`, by name.");
+inline constexpr OpParam remove_behavior_param{
+    "remove_behavior", K::TextOrTexts,
+    "Remove a behavior, or a list of them (`BEHAVIOR DELETE`). Removed before `behavior=` is added."};
+inline constexpr OpParam clear_behaviors_param{"clear_behaviors", K::TrueFalse,
+                                               "Remove every behavior (`BEHAVIOR NONE`)."};
+inline constexpr OpParam pattern_params_param =
+    takes_record("pattern_params", K::Value, values_record, "Values for the pattern's `@parameters`, by name.");
+inline constexpr OpParam parent_polygon_param{"parent_polygon", K::Number,
+                                              "Attach to a bound polygon (`PARENT POLYGON`)."};
+inline constexpr OpParam rigid_param{"rigid", K::TrueFalse, "Orbit and turn with the parent, not just follow it."};
+inline constexpr OpParam clear_parent_param{"clear_parent", K::TrueFalse, "Detach from the parent (`PARENT NONE`)."};
+inline constexpr OpParam max_velocity_param{"max_velocity", K::Coordinate, "Cap its speed per axis: `(x, y)`."};
+inline constexpr OpParam clear_max_velocity_param{"clear_max_velocity", K::TrueFalse,
+                                                  "Remove its speed cap (`MAXVELOCITY NONE`)."};
+inline constexpr OpParam max_acceleration_param{"max_acceleration", K::Coordinate,
+                                                "Cap its acceleration per axis: `(x, y)`."};
+inline constexpr OpParam clear_max_acceleration_param{"clear_max_acceleration", K::TrueFalse,
+                                                      "Remove its acceleration cap (`MAXACCELERATION NONE`)."};
+inline constexpr OpParam reset_param{"reset", K::TrueFalse,
+                                     "Clear velocity, acceleration, pose, behaviors and pattern (`RESET`)."};
+inline constexpr OpParam one_way_param{
+    "one_way", K::Value, R"(Solid from one side only: "top", "bottom", "left" or "right"; off for `ONEWAY OFF`.)"};
+inline constexpr OpParam shader_params_param = takes_record(
+    "shader_params", K::Value, values_record,
+    "Values for the shader's `@parameters`, by name: a number for a USE NUMBER, three or four numbers from 0 to 1 for "
+    "a USE COLOR, a picture's name for a USE IMAGE. A name the shader doesn't have is an error.");
+inline constexpr OpParam clear_shader_param{"clear_shader", K::TrueFalse, "Remove its shader (`SHADER NONE`)."};
+inline constexpr OpParam sync_param{
+    "sync", K::TrueFalse, "Multiplayer: broadcast it to every player when on (`SYNC`), or stop when off (`NOSYNC`)."};
+inline constexpr OpParam sync_room_param{"sync_room", K::Text,
+                                         R"(Multiplayer: broadcast it only within this room (`SYNC("room")`).)"};
+inline constexpr OpParam fade_direction_param{"direction", K::Text, R"("in" or "out" (`IN` / `OUT`).)", REQUIRED,
+                                              directions};
+inline constexpr OpParam fade_duration_param{"duration", K::Number, "How long the fade takes, in seconds.", REQUIRED};
+inline constexpr OpParam pan_param{"pan", K::Number, "Where it sits, from -1 (left) to 1 (right) (`PAN`)."};
+
+// ---- refusals ----
+
+inline constexpr Refusal scale_to_is_pair{no_pair<N::scale_to>, "scale_to is an (x, y) pair"};
+inline constexpr Refusal pivot_needs_rotate{without<N::rotate_origin, N::rotate>, "rotate_origin goes with rotate="};
+inline constexpr Refusal pivot_is_pair{no_pair<N::rotate_origin>, "rotate_origin is an (x, y) pair"};
+inline constexpr Refusal clear_behaviors_stands_alone{
+    [](const Given& given) { return given[N::clear_behaviors] && (given[N::behavior] || given[N::remove_behavior]); },
+    "clear_behaviors stands alone: it removes every behavior, so give it without behavior or remove_behavior"};
+inline constexpr Refusal behavior_params_need_behavior{without<N::behavior_params, N::behavior>,
+                                                       "behavior_params go with behavior="};
+inline constexpr Refusal pattern_or_clear{both<N::pattern, N::clear_pattern>,
+                                          "pattern and clear_pattern are alternatives: give one"};
+inline constexpr Refusal pattern_params_need_pattern{without<N::pattern_params, N::pattern>,
+                                                     "pattern_params go with pattern="};
+inline constexpr Refusal one_parent{[](const Given& given) {
+                                        return given.count({N::parent, N::parent_polygon, N::clear_parent}) > 1;
+                                    },
+                                    "parent, parent_polygon and clear_parent are alternatives: give one"};
+inline constexpr Refusal rigid_needs_parent{
+    [](const Given& given) { return given[N::rigid] && !given[N::parent] && !given[N::parent_polygon]; },
+    "rigid goes with parent= or parent_polygon="};
+inline constexpr Refusal max_velocity_or_clear{both<N::max_velocity, N::clear_max_velocity>,
+                                               "max_velocity= and clear_max_velocity= are alternatives: give one"};
+inline constexpr Refusal max_acceleration_or_clear{
+    both<N::max_acceleration, N::clear_max_acceleration>,
+    "max_acceleration= and clear_max_acceleration= are alternatives: give one"};
+inline constexpr Refusal one_way_names_a_side{
+    [](const Given& given) {
+        return given.is(N::one_way, K::Text) && !given.word(N::one_way, {"top", "bottom", "left", "right"});
+    },
+    R"(one_way is "top", "bottom", "left" or "right", not "{text}")", N::one_way};
+inline constexpr Refusal one_way_is_text_or_no{
+    [](const Given& given) { return given[N::one_way] && !given.is(N::one_way, K::Text) && !given.no(N::one_way); },
+    R"(one_way is "top", "bottom", "left", "right" or False)"};
+inline constexpr Refusal shader_params_need_shader{without<N::shader_params, N::shader>,
+                                                   "shader_params go with shader="};
+inline constexpr Refusal shader_or_clear{both<N::shader, N::clear_shader>,
+                                         "shader= and clear_shader= are alternatives: give one"};
+inline constexpr Refusal room_needs_sync{[](const Given& given) { return given[N::sync_room] && given.no(N::sync); },
+                                         "sync=False and sync_room= contradict: NOSYNC has no room"};
+
+}  // namespace vorex::ops::table
