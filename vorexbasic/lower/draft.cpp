@@ -6,7 +6,9 @@ namespace vorex::basic2 {
 namespace {
 
 bool is_test(StepOp op) { return op >= StepOp::if_true && op <= StepOp::unless_next; }
-bool jumps(StepOp op) { return is_test(op) || op == StepOp::jump || op == StepOp::if_present || op == StepOp::otherwise; }
+bool jumps(StepOp op) {
+    return is_test(op) || op == StepOp::jump || op == StepOp::if_present || op == StepOp::otherwise;
+}
 bool writes(StepOp op) { return (operands_of(op) & TO_A) == TO_A; }
 
 StepOp opposite(StepOp test) {

@@ -5,7 +5,6 @@
 #include <stdexcept>
 
 #include "vorexbasic/lower/draft.h"
-#include "vorexbasic/lower/flow.h"
 
 namespace vorex::basic2 {
 namespace {
@@ -22,6 +21,34 @@ StepOp step_for(Basic2BinaryOp op) {
     }
 }
 
+/// The instructions of one function. Targets count from its first.
+struct FunctionCode {
+    FunctionCode(const Basic2Program& program, std::uint32_t entry, std::uint32_t end, Folds folds)
+        : code(program.code.begin() + entry, program.code.begin() + end), is_target(code.size() + 1) {
+        for (Instr& instruction : code)
+            if (std::uint32_t* target = instruction.target()) *target -= entry;
+        while (code[body].op == Op::Defaults || code[body].op == Op::Require || code[body].op == Op::JumpIfPresent)
+            body = code[body].op == Op::JumpIfPresent ? code[body].b : body + 1;
+        if (folds == Folds::on) shorten_jumps();
+        is_target[body] = true;
+        for (Instr& instruction : code)
+            if (const std::uint32_t* target = instruction.target()) is_target[*target] = true;
+    }
+
+    // CONTINUE and the branches of an IF often jump to the end of a loop, only to jump back from there.
+    void shorten_jumps() {
+        for (std::size_t at = code.size(); at-- > 0;) {
+            if (code[at].op != Op::Jump || code[at].a >= code.size()) continue;
+            if (const Instr& landing = code[code[at].a]; landing.op == Op::Jump && landing.a <= at && code[at].a > at)
+                code[at].a = landing.a;
+        }
+    }
+
+    std::vector<Instr> code;
+    std::vector<bool> is_target;
+    std::uint32_t body = 0;  // behind the code for defaults
+};
+
 class Lowering {
 public:
     Lowering(Routine& routine, std::uint32_t entry, std::uint32_t end, ConstantPool* pool, Folds folds)
@@ -29,17 +56,17 @@ public:
           program(*routine.program),
           entry(entry),
           pool(pool),
-          flow(program, entry, end, folds),
-          draft(routine.locals, flow.code.size(), folds) {}
+          source(program, entry, end, folds),
+          draft(routine.locals, source.code.size(), folds) {}
 
     void run() {
-        for (; at < flow.code.size(); ++at) {
+        for (; at < source.code.size(); ++at) {
             draft.move_to({program.instruction_files[entry + at], program.instruction_lines[entry + at],
                            atomic_global.value_or(0)});
-            if (flow.is_target[at]) draft.bind(at);
-            if (draft.is_reachable() && !flow.dropped[at]) lower(flow.code[at]);
+            if (source.is_target[at]) draft.bind(at);
+            if (draft.is_reachable()) lower(source.code[at]);
         }
-        draft.finish(routine, flow.body);
+        draft.finish(routine, source.body);
     }
 
 private:
@@ -136,7 +163,7 @@ private:
 
     /// The SkipIfAbsent behind the instruction becomes the step's `otherwise`, which says where both ways lead.
     void change(StepOp op, Operand a, Operand b, Operand c) {
-        const Instr& skip = flow.code.at(at + 1);
+        const Instr& skip = source.code.at(at + 1);
         if (skip.op != Op::SkipIfAbsent) throw std::logic_error("a change is followed by SkipIfAbsent");
         const Operand done = draft.leading_to(skip.a);
         draft.emit(op, a, b, c);
@@ -189,7 +216,7 @@ private:
     const Basic2Program& program;
     const std::uint32_t entry;
     ConstantPool* const pool;
-    const Flow flow;
+    const FunctionCode source;
     Draft draft;
 
     std::uint32_t at = 0;

@@ -68,7 +68,8 @@ Then adopt(VmThread& thread, const Step& step) {
 
 Then task_future(VmThread& thread, const Step& step) {
     const Value& task = thread.operand(step.b);
-    return give(thread, step, task.is(Kind::bound_call) ? task.cell<FunctionCell>().items[FunctionCell::future] : Value());
+    return give(thread, step,
+                task.is(Kind::bound_call) ? task.cell<FunctionCell>().items[FunctionCell::future] : Value());
 }
 
 // ---- arguments that are gathered ----

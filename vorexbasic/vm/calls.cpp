@@ -24,8 +24,8 @@ std::span<Value> values_of(VmThread& thread, CallArguments arguments) {
     fail("atomic-update-calls-function", {{"name", global}, {"function", callee.function->name}});
 }
 
-Value new_bound_call(Heap& heap, std::uint32_t function, std::span<const Value> positional,
-                     const NamedArguments* named, const Value& closure, const Value& future) {
+Value new_bound_call(Heap& heap, std::uint32_t function, std::span<const Value> positional, const NamedArguments* named,
+                     const Value& closure, const Value& future) {
     Value carried[] = {heap.new_array(), heap.new_map(), closure, future};
     array_of(carried[FunctionCell::positional]).append(positional);
     if (named)

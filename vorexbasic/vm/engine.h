@@ -18,7 +18,8 @@ public:
     /// Has ERROR, ISERROR, RESOLVE, TYPEOF, SCOPE, PUSH, QUEUE, POP and DEQUEUE.
     Engine();
 
-    /// TYPEs, NAMESPACEs, BIND lines, and FUNCTION lines whose code comes with `attach`. Answers those functions' names.
+    /// TYPEs, NAMESPACEs, BIND lines, and FUNCTION lines whose code comes with `attach`. Answers those functions'
+    /// names.
     std::vector<std::string> declare_host_source(std::string_view text, const std::string& source = "host");
 
     /// Names are written in full and in small letters.

@@ -2,17 +2,17 @@
 
 #include <ranges>
 
-#include "vorexbasic/front/names.h"
 #include "vorexbasic/vm/engine.h"
 #include "vorexbasic/vm/steps.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex::basic2 {
 
 const Value& HostCall::scope_value(std::string_view keyword) const {
-    const std::string wanted = folded(keyword);
+    const std::string wanted = small_letters(keyword);
     for (const auto& [name, value] : thread.scopes | std::views::reverse)
         if (name == wanted) return value;
-    fail("outside-block", {{"function", function.name}, {"block", in_capitals(keyword)}});
+    fail("outside-block", {{"function", function.name}, {"block", capital_letters(keyword)}});
 }
 
 void HostCall::refuse_argument(std::size_t place, std::string_view expected) const {

@@ -54,7 +54,9 @@ struct Loop {
         into.set(number);
         return go_on();
     }
-    INLINE void move_by(Operand bytes) { at = reinterpret_cast<const Step*>(reinterpret_cast<const char*>(at) + bytes); }
+    INLINE void move_by(Operand bytes) {
+        at = reinterpret_cast<const Step*>(reinterpret_cast<const char*>(at) + bytes);
+    }
     INLINE Did jump() {
         const Operand by = at->c;
         move_by(by);

@@ -2,7 +2,7 @@
 
 #include <ranges>
 
-#include "vorexbasic/front/names.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex::basic2 {
 
@@ -15,7 +15,8 @@ RunningEngine::RunningEngine(const Engine& language, std::shared_ptr<const Execu
     statics.reserve(size + room_for_later_globals);
     for (const Constant& constant : code->constants | std::views::reverse) statics.push_back(heap.new_value(constant));
     statics.resize(size);
-    for (const Operand name : code->member_names) names.push_back(reinterpret_cast<Value*>(statics_origin() + name - 1));
+    for (const Operand name : code->member_names)
+        names.push_back(reinterpret_cast<Value*>(statics_origin() + name - 1));
 }
 
 void RunningEngine::install(std::shared_ptr<const Basic2Program> program) {
@@ -26,14 +27,14 @@ void RunningEngine::install(std::shared_ptr<const Basic2Program> program) {
 }
 
 std::optional<Value> RunningEngine::function_value(std::string_view name) const {
-    const auto found = program().function_numbers.find(folded(name));
+    const auto found = program().function_numbers.find(small_letters(name));
     if (found == program().function_numbers.end()) return std::nullopt;
     return Value::function(found->second);
 }
 
 std::optional<Value> RunningEngine::global_value(std::string_view name) {
     const std::vector<std::string>& all = program().global_names;
-    const auto found = std::ranges::find(all, folded(name));
+    const auto found = std::ranges::find(all, small_letters(name));
     if (found == all.end()) return std::nullopt;
     return globals()[found - all.begin()];
 }

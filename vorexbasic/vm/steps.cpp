@@ -177,7 +177,9 @@ Then get_member(VmThread& thread, const Step& step) {
     return give(thread, step, read_member(thread, thread.operand(step.b), step.c));
 }
 
-Then get_field(VmThread& thread, const Step& step) { return give(thread, step, field_of(thread.operand(step.b), step.c)); }
+Then get_field(VmThread& thread, const Step& step) {
+    return give(thread, step, field_of(thread.operand(step.b), step.c));
+}
 
 Then set_field(VmThread& thread, const Step& step) {
     field_of(thread.operand(step.a), step.b) = thread.operand(step.c);

@@ -45,9 +45,7 @@ RunOutcome run_slice(VmThread& thread, std::int64_t steps) {
         if (runs > most_nested_runs + 1) fail("calls-too-deep", {{"limit", most_nested_runs}});
         thread.halt_if_stopped();
         return vm_execute(thread, steps);
-    } catch (VorexError& error) {
-        return fail_thread(thread, std::move(error));
-    } catch (const Halt&) {
+    } catch (VorexError& error) { return fail_thread(thread, std::move(error)); } catch (const Halt&) {
         vm_thread_close(thread);
         return RunOutcome::Finished;
     }
@@ -67,8 +65,7 @@ VmThread::VmThread(RunningEngine& engine)
 
 void VmThread::make_room(std::size_t registers_needed) {
     const std::size_t depth = frame - frames.data();
-    if (depth == most_calls || registers_needed > most_registers)
-        fail("calls-too-deep", {{"limit", depth}});
+    if (depth == most_calls || registers_needed > most_registers) fail("calls-too-deep", {{"limit", depth}});
     if (depth + 1 == frames.size()) {
         frames.resize(std::min(2 * frames.size(), most_calls + 1));
         frame = &frames[depth];
@@ -76,7 +73,8 @@ void VmThread::make_room(std::size_t registers_needed) {
     if (registers_needed > registers.size()) {
         std::vector<Value> more(std::min(2 * registers_needed, most_registers));
         std::ranges::move(registers, more.begin());
-        for (CallFrame& call : std::span(frames).first(depth + 1)) call.base = more.data() + (call.base - registers.data());
+        for (CallFrame& call : std::span(frames).first(depth + 1))
+            call.base = more.data() + (call.base - registers.data());
         registers = std::move(more);
     }
 }

@@ -1,4 +1,5 @@
-// A thread of a program: a record that any thread of the system runs, a slice at a time, while it has the engine's lock.
+// A thread of a program: a record that any thread of the system runs, a slice at a time, while it has the engine's
+// lock.
 #pragma once
 #include <memory>
 #include <span>
