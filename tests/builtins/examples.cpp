@@ -92,7 +92,6 @@ struct Call : Game {
         program.world = std::make_shared<SpriteWorld>();
         program.input = std::make_shared<InputState>();
         program.graphics = std::make_shared<GraphicsBus>(program, nullptr);  // functions only ask it
-        register_builtins(program);
         result = call_builtin(builtin, arguments, context);
     }
     void TestBody() override {}
@@ -126,7 +125,7 @@ TEST(Builtins, DoWhatTheirExamplesSay) {
             if (reports) {
                 const std::string as = expected->contains("as") ? text(expected->at("as")) : name;
                 EXPECT_THAT(call.errors(), ElementsAre(as + ": " + text(expected->at("reports"))));
-                if (expected->contains("hint")) { EXPECT_EQ(call.system->last.hint, text(expected->at("hint"))); }
+                if (expected->contains("hint")) { EXPECT_EQ(call.rig.last_error().hint, text(expected->at("hint"))); }
             } else {
                 EXPECT_THAT(call.errors(), ElementsAre());
             }

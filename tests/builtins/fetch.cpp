@@ -1,63 +1,12 @@
 #include "vorexcore/builtins/fetch.h"
 
-#include <arpa/inet.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include "tests/exec/game.h"
+#include "tests/support/canned_server.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex {
 
 namespace {
-
-/// Gives one answer after the other and remembers what was asked.
-class Server {
-public:
-    explicit Server(std::vector<std::string> answers) : listener(::socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        ::bind(listener, reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(listener, 5);
-        ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-        url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
-        thread = std::jthread([this, answers = std::move(answers)] {
-            for (const std::string& answer : answers) serve(answer);
-        });
-    }
-    ~Server() {
-        thread.join();
-        ::close(listener);
-    }
-
-    std::string url;
-    std::vector<std::string> requests;
-
-private:
-    void serve(const std::string& answer) {
-        const int connection = ::accept(listener, nullptr, nullptr);
-        std::string request;
-        char part[4096];
-        const auto complete = [&] {
-            const auto head = request.find("\r\n\r\n"), length = request.find("Content-Length: ");
-            return head != request.npos &&
-                   request.size() >= head + 4 + (length < head ? std::atoi(&request[length + 16]) : 0);
-        };
-        while (!complete()) {
-            const auto size = ::recv(connection, part, sizeof part, 0);
-            if (size <= 0) break;
-            request.append(part, size);
-        }
-        requests.push_back(request);
-        ::send(connection, answer.data(), answer.size(), MSG_NOSIGNAL);
-        ::close(connection);
-    }
-
-    const int listener;
-    std::jthread thread;
-};
 
 FetchOutcome fetch(std::string_view url, std::string_view method, GameValue body = GameValue::unset(),
                    const GameValue& headers = {}) {
@@ -65,7 +14,7 @@ FetchOutcome fetch(std::string_view url, std::string_view method, GameValue body
 }
 
 TEST(Fetch, SendsMethodHeadersAndBody) {
-    Server server({"HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\nno such thing",
+    CannedServer server({"HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\nno such thing",
                    "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n",
                    "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\n\xE4"});
     const FetchOutcome missing = fetch(server.url + "a", "get");
@@ -99,7 +48,7 @@ TEST(Fetch, TellsWhyNothingCame) {
 }
 
 TEST(Fetch, FollowsNoRedirectToAFile) {
-    Server server({"HTTP/1.1 302 Found\r\nLocation: file:///etc/passwd\r\nConnection: close\r\n\r\n"});
+    CannedServer server({"HTTP/1.1 302 Found\r\nLocation: file:///etc/passwd\r\nConnection: close\r\n\r\n"});
     EXPECT_THAT(fetch(server.url, "GET").text, testing::Not(HasSubstr("root")));
 }
 

@@ -6,48 +6,33 @@
 #include <filesystem>
 #include <functional>
 #include <initializer_list>
-#include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "vorexcore/builtins/builtin.h"
-#include "vorexcore/eval/load.h"
-#include "vorexcore/exec/context.h"
+#include "tests/support/basic.h"
 #include "vorexcore/exec/loader.h"
-#include "vorexcore/exec/system.h"
 
 namespace vorex {
 
-/// A program that has run, with what it reported.
+/// A program that has run to its end without waiting for frames, with what it reported.
 class Played {
 public:
     /// The program reaches the files in the folder, and has what `prepare` gives it.
     explicit Played(std::string text, const std::filesystem::path& folder = {},
-                    const std::function<void(Program&)>& prepare = {})
-        : text(std::move(text)) {
-        if (!folder.empty()) program.loader = make_folder_loader(folder);
-        if (this->text.empty() || this->text.back() != '\n') this->text += '\n';
-        program.system = errors;
-        program.server_side = true;
-        register_builtins(program);
-        if (prepare) prepare(program);
-        const ParsedText parsed = classic_grammar().parse(classic::program, this->text);
-        if (!parsed) {
-            errors->send({.message = "syntax: " + parsed.error().message});
-            return;
-        }
-        context = ExecContext::make(program, nullptr, "main");
-        const ExecContext::Running running(*context);
-        context->frame_time_ms = 0;
-        context->reset_budget();
-        run_main(*build_program(program, parsed.pair(), this->text), *context);
-        program.end();
+                    const std::function<void(Program&)>& prepare = {}) {
+        if (!folder.empty()) basic.program.loader = make_folder_loader(folder);
+        basic.program.server_side = true;
+        basic.context->frame_time_ms = 0;
+        if (prepare) prepare(basic.program);
+        const std::string answer = basic.run(std::move(text));
+        basic.program.end();
+        errors = basic.errors();
+        if (errors.empty() && !answer.empty()) errors.push_back({.message = "syntax: " + answer});
     }
 
-    bool failed() const { return !errors->all.empty(); }
-    const ProgramError& error() const { return errors->all.at(0); }
+    bool failed() const { return !errors.empty(); }
+    const ProgramError& error() const { return errors.at(0); }
     /// "3:5 STATEMENT: message"; empty if nothing was reported.
     std::string fault() const {
         if (!failed()) return {};
@@ -61,23 +46,11 @@ public:
     std::string operator[](std::string_view name) {
         return std::string(kind_name(value(name))) + " " + display(value(name));
     }
-    GameValue value(std::string_view name) { return context ? context->read_by_name(name) : GameValue(); }
+    GameValue value(std::string_view name) { return basic.context->read_by_name(name); }
 
 private:
-    struct Errors : SystemChannel {
-        void send(const ProgramError& error) override {
-            std::lock_guard hold(lock);
-            all.push_back(error);
-        }
-        void send_end(std::uint32_t) override {}
-        std::mutex lock;
-        std::vector<ProgramError> all;
-    };
-
-    std::string text;
-    std::shared_ptr<Errors> errors = std::make_shared<Errors>();
-    Program program;
-    std::shared_ptr<ExecContext> context;
+    TestBasic basic;
+    std::vector<ProgramError> errors;
 };
 
 struct Example {

@@ -20,16 +20,16 @@ TEST_F(Game, AReportStopsTheWholeProgramAndSaysWhere) {
     context.report("PRINT", "and what follows from it");
 
     EXPECT_THAT(errors(), ElementsAre("PRINT: Division by zero"));
-    EXPECT_THAT(system->ends, ElementsAre(1));
-    EXPECT_EQ(system->last.file, "main.bas");
-    EXPECT_EQ(system->last.line, 12u);
-    EXPECT_EQ(system->last.column, 5u);
+    EXPECT_THAT(rig.ends(), ElementsAre(1));
+    EXPECT_EQ(rig.last_error().file, "main.bas");
+    EXPECT_EQ(rig.last_error().line, 12u);
+    EXPECT_EQ(rig.last_error().column, 5u);
 }
 
 TEST_F(Game, TextsOfTheTableTakeTheirValues) {
     context.report("SETFONT", Report::font_missing, {"Blocky", std::vector<std::string>{"A", "B"}});
-    EXPECT_EQ(system->last.message, "Font 'Blocky' not found");
-    EXPECT_EQ(system->last.hint, "Available fonts: A, B");
+    EXPECT_EQ(rig.last_error().message, "Font 'Blocky' not found");
+    EXPECT_EQ(rig.last_error().hint, "Available fonts: A, B");
     EXPECT_EQ(worded(Report::font_missing, {"Blocky"}, 1).tip,
               "Load a font first with: LOADFONT \"path/to/font.ttf\", \"Name\"");
     EXPECT_FALSE(worded(Report::font_missing, {"Blocky"}).tip) << "nothing is known for its place";

@@ -14,6 +14,7 @@ struct DatabasesTest : Game {
         for (const auto& [name, value] : arguments) block.parameters.push_back({name});
         const auto result = program.databases->run(1, block, arguments, context.stopping);
         if (!result) return result.error();
+        if (const auto* several = std::get_if<SqlSeveral>(&*result)) return several->message;
         if (const auto* changes = std::get_if<SqlChanges>(&*result))
             return std::to_string(changes->rows) + " " + std::to_string(changes->last_id);
         if (const auto* null = std::get_if<SqlNull>(&*result))
@@ -107,7 +108,7 @@ struct UnreadLine {
 struct SqlLinesTest : Game, testing::WithParamInterface<UnreadLine> {};
 TEST_P(SqlLinesTest, ALineThatCouldNotBeReadIsNamed) {
     EXPECT_FALSE(define_sql_block(context, "x", {.sql = GetParam().sql}));
-    EXPECT_EQ(system->last.message, GetParam().message);
+    EXPECT_EQ(rig.last_error().message, GetParam().message);
 }
 INSTANTIATE_TEST_SUITE_P(
     Cases, SqlLinesTest,

@@ -1,6 +1,11 @@
 // BEHAVIOR blocks, from their text to what the sprites do.
-#include "tests/host/ticking_game.h"
+#include <gmock/gmock.h>
+
+#include "tests/support/basic.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/world/sprite_world.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -67,7 +72,7 @@ TEST(Behaviors, EveryCommandKeepsItsValues) {
         {"AFTERCOLLISION\nEND AFTERCOLLISION", Cmd::Collision{CollisionPhase::After, "__BEH_B_AFTERCOLLISION_0"}},
     };
     for (const auto& [line, command] : cases) {
-        TickingGame game;
+        TestBasic game;
         ASSERT_EQ(game.run("route = [(1, 2), (3, 4)]\nnumbers = [5, 6]\nmiddle = (1, 2, 3)\n" + block(line)), "")
             << line;
         EXPECT_EQ(record::to_json(game.world().behavior_definition(0, "B")->commands),
@@ -77,7 +82,7 @@ TEST(Behaviors, EveryCommandKeepsItsValues) {
 }
 
 TEST(Behaviors, ChoicesAreMadeWhenTheBlockRuns) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
         SUB Define(name$, level)
             BEHAVIOR name$
@@ -110,7 +115,7 @@ TEST(Behaviors, ChoicesAreMadeWhenTheBlockRuns) {
 }
 
 TEST(Behaviors, ParametersCountWhereverTheyStandAndComeWithIncludes) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
         BEHAVIOR
         "rare":
@@ -156,7 +161,7 @@ TEST(Behaviors, ARefusedBlockLeavesTheEarlierOneAndItsHandler) {
          "AFTERCOLLISION: DELAY UNTIL cannot be used inside an AFTERCOLLISION block (in BEHAVIOR \"b\")"},
     };
     for (const auto& [lines, report] : cases) {
-        TickingGame game;
+        TestBasic game;
         const std::string handler = "ONCOLLISION\nEND ONCOLLISION\n";
         ASSERT_EQ(game.run(block(handler)), "");
         const auto earlier = game.world().behavior_definition(0, "b");
@@ -165,28 +170,28 @@ TEST(Behaviors, ARefusedBlockLeavesTheEarlierOneAndItsHandler) {
         EXPECT_EQ(game.world().behavior_definition(0, "b"), earlier) << lines;
         EXPECT_EQ(game.program.find("__BEH_B_ONCOLLISION_0")->function, earlier_handler) << lines;
     }
-    EXPECT_THAT(TickingGame().run("BEHAVIOR \"b\" INCLUDES(\"a\")\nEND BEHAVIOR"),
+    EXPECT_THAT(TestBasic().run("BEHAVIOR \"b\" INCLUDES(\"a\")\nEND BEHAVIOR"),
                 StartsWith(R"(BEHAVIOR: BEHAVIOR "b" includes unknown behavior "a")"));
 }
 
 TEST(Behaviors, FaultsAreReportedWhereTheyStand) {
-    TickingGame command;
+    TestBasic command;
     command.run("x = 1\n" + block("BSTOP\n  PATH @x"));
-    EXPECT_EQ(command.last_error.line, 4u);
-    EXPECT_EQ(command.last_error.column, 3u);
+    EXPECT_EQ(command.last_error().line, 4u);
+    EXPECT_EQ(command.last_error().column, 3u);
 
-    TickingGame handler;
+    TestBasic handler;
     ASSERT_EQ(handler.run(block("ONCOLLISION\nx = 1\nBOOM x, \"hit\"\nEND ONCOLLISION") + R"(
         BOUNDARY ADD "zone", (0, 0)-(9, 9)
         ENABLE SPRITE 1
         SET SPRITE 1 BEHAVIOR "b")"),
               "");
     EXPECT_EQ(handler.ticks(1), "BOOM: hit");
-    EXPECT_EQ(handler.last_error.line, 4u);
+    EXPECT_EQ(handler.last_error().line, 4u);
 }
 
 TEST(Behaviors, HandlersHearOfAContactOnceAndBeforeRenderCallbacks) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
         heard$ = ""
         BEHAVIOR "walk"
@@ -215,7 +220,7 @@ TEST(Behaviors, HandlersHearOfAContactOnceAndBeforeRenderCallbacks) {
 }
 
 TEST(Behaviors, ListedFramesFireTheEventOfTheirBehavior) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
         heard$ = ""
         SUB Stepped(sprite, frame)
@@ -234,7 +239,7 @@ TEST(Behaviors, ListedFramesFireTheEventOfTheirBehavior) {
 }
 
 TEST(Behaviors, ABouncingSpriteStaysInsideItsBoundaryForTenMinutes) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
         bounces = 0
         BEHAVIOR "ball"

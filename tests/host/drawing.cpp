@@ -3,7 +3,8 @@
 
 #include <regex>
 
-#include "game.h"
+#include "tests/support/basic.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -12,7 +13,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 /// The last command that is no beginning or end of a frame, without quotes and absent fields.
-std::string last_command(Game& game) {
+std::string last_command(TestBasic& game) {
     std::string last;
     for (const GfxCommand& command : game.screen->take())
         if (!command.value.get_if<GfxCommand::BeginFrame>() && !command.value.get_if<GfxCommand::EndFrame>())
@@ -79,7 +80,7 @@ TEST(Drawing, EachStatementSendsItsCommand) {
         {"RUMBLE PLAYER 1 STOP", "player:1,low:0.0,high:0.0,duration_ms:0"},
     };
     for (const auto& [program, sent] : cases) {
-        Game game;
+        TestBasic game;
         EXPECT_EQ(game.run(program), "") << program;
         EXPECT_THAT(last_command(game), HasSubstr(sent)) << program;
     }
@@ -114,15 +115,15 @@ TEST(Drawing, WhatIsRefusedSendsNothing) {
         {"GAMEPAD BUTTON \"a\" AT 1", "GAMEPAD BUTTON AT: expected a coordinate"},
     };
     for (const auto& [program, report] : cases) {
-        Game game;
+        TestBasic game;
         EXPECT_THAT(game.run(program), StartsWith(report));
         EXPECT_EQ(game.sent(), "") << program;
     }
-    EXPECT_THAT(Game().run("SET PALETTE OFF : PSET (1, 1), \"red\""), HasSubstr("| Direct-color mode is on"));
+    EXPECT_THAT(TestBasic().run("SET PALETTE OFF : PSET (1, 1), \"red\""), HasSubstr("| Direct-color mode is on"));
 }
 
 TEST(Drawing, HasAFrameOfItsOwnUnlessTheProgramOpensOne) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run("PSET (1, 1)\nBEGIN FRAME\nBEGIN FRAME\nCLS\nEND FRAME\nPSET (1, 1)\nEND FRAME"), "");
     EXPECT_EQ(game.sent_kinds(), "BeginFrame Pset EndFrame BeginFrame Cls Pset EndFrame");
 }
@@ -130,7 +131,7 @@ TEST(Drawing, HasAFrameOfItsOwnUnlessTheProgramOpensOne) {
 TEST(Drawing, TypingAndTransitionsRunUntilThePlayersScreenSaysOtherwise) {
     const char* const program =
         "GPRINT RATE(5) \"hi\"\nCLS TOIMAGE(\"a\") EFFECT(wipex)\nt = TYPING\nt$ = TRANSITION$()";
-    Game host(Game::on_server), player(host, "Ann");
+    TestBasic host(TestBasic::on_server), player(host, "Ann");
     EXPECT_EQ(player.run(program), "");
     EXPECT_EQ(player["T"] + player["T$"], "1WIPEX");
     EXPECT_EQ(host.run(program), "");
@@ -138,7 +139,7 @@ TEST(Drawing, TypingAndTransitionsRunUntilThePlayersScreenSaysOtherwise) {
 }
 
 TEST(Input, SplitsTheLineAndMovesTheCursorPastIt) {
-    Game game;
+    TestBasic game;
     game.screen->answers.push_back(GfxEvent::LineInputComplete{"Ann, 12"});
     EXPECT_EQ(game.run("INPUT WITH CURSOR(\"_\") \"Who? \"; name$, age\nolder = age + 1"), "");
     EXPECT_THAT(last_command(game), HasSubstr("prompt:Who? ,x:0,y:0,cursor_char:_,layer:0"));
@@ -149,7 +150,7 @@ TEST(Input, SplitsTheLineAndMovesTheCursorPastIt) {
 // ---- fonts ----
 
 TEST(Fonts, MoveTheCursorByTheirOwnMeasures) {
-    Game game;
+    TestBasic game;
     game.add_file("small.ttf", small_font());
     EXPECT_EQ(game.run("LOADFONT \"small.ttf\", \"Small\"\nSETFONT \"Small\", 20\nLOCATE 2, 2\nGPRINT \"11x\";"), "");
     EXPECT_EQ(game.sent_kinds(), "LoadFont SetFont Print");
@@ -166,7 +167,7 @@ TEST(Fonts, AreCheckedButNotSentByTheServer) {
         {"wOF2....", "LOADFONT: Cannot use 'f': WOFF2 decode error: "},
     };
     for (const auto& [content, report] : cases) {
-        Game game(Game::on_server);
+        TestBasic game(TestBasic::on_server);
         game.add_file("f", content);
         const std::string reported = game.run("LOADFONT \"f\", \"F\"");
         EXPECT_THAT(reported, StartsWith(report));

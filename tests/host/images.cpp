@@ -1,15 +1,16 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include "game.h"
+#include "tests/support/basic.h"
 #include "tests/media/pictures.h"
 #include "vorexcore/exec/files.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
 
-void add_pictures(Game& game) {
+void add_pictures(TestBasic& game) {
     game.add_file("sheet.png", png_file(64, 32));
     game.add_file("photo.jpg", "\xFF\xD8\xFF");
     game.add_file("plain.ase", ase::file(4, 4, {{}}));
@@ -17,7 +18,7 @@ void add_pictures(Game& game) {
                   ase::file(8, 4, {{ase::tag("run", 1, 2), ase::slice("hit", {{0, 4, 0, 4, 2}})}, {}, {}}));
 }
 
-std::string known(Game& game, std::string_view name) {
+std::string known(TestBasic& game, std::string_view name) {
     const auto image = game.program.world->image(name);
     return image ? fmt::format("{}x{}, {}", image->width, image->height, image->frames) : "unknown";
 }
@@ -42,12 +43,12 @@ TEST(Images, AreKnownWithSizeAndFramesAndSentOnlyOffTheServer) {
         {"LOADIMG \"sheet.png\", \"a\"\nFREE IMAGE \"a\"", "unknown", "LoadTexture FreeTexture", "FreeTexture"},
     };
     for (const auto& one : cases)
-        for (const auto side : {Game::alone, Game::on_server}) {
-            Game game(side);
+        for (const auto side : {TestBasic::alone, TestBasic::on_server}) {
+            TestBasic game(side);
             add_pictures(game);
             EXPECT_EQ(game.run(one.code), "") << one.code;
             EXPECT_EQ(known(game, "a"), one.image) << one.code;
-            EXPECT_EQ(game.sent_kinds(), side == Game::alone ? one.sent_alone : one.sent_on_server) << one.code;
+            EXPECT_EQ(game.sent_kinds(), side == TestBasic::alone ? one.sent_alone : one.sent_on_server) << one.code;
         }
 }
 
@@ -75,7 +76,7 @@ TEST(Images, ThatAreRefusedLeaveNoTrace) {
         {R"(SET IMAGE "a")", "SETIMAGE: image \"a\" not found"},
     };
     for (const auto& [code, report] : cases) {
-        Game game;
+        TestBasic game;
         add_pictures(game);
         game.add_file("vast.png", png_file(1, 1).replace(16, 8, ase::bytes({0, 1, 0, 0, 0, 1, 0, 0})));
         game.program.files->define_data("dots", {1, 2, -1, 4, -2});
@@ -86,7 +87,7 @@ TEST(Images, ThatAreRefusedLeaveNoTrace) {
 }
 
 TEST(Images, AreFoundInAnyLetterCaseUnlessOneIsNamedExactlySo) {
-    Game game(Game::on_server);
+    TestBasic game(TestBasic::on_server);
     add_pictures(game);
     EXPECT_EQ(game.run(R"(
         SET SPRITE 1, 0, 0, "HERO"
@@ -101,7 +102,7 @@ TEST(Images, AreFoundInAnyLetterCaseUnlessOneIsNamedExactlySo) {
 }
 
 TEST(Images, AreMadeFromTheFirstValuesOfADataBlock) {
-    Game game;
+    TestBasic game;
     game.program.files->define_data("dots", {1, 2, -1, 4, -2});
     EXPECT_EQ(game.run(R"(ASIMAGE "DOTS", "a", 2, 2)"), "");
     EXPECT_EQ(game.sent(), R"({"cmd":"AsImage","name":"a","width":2,"height":2,"indices":[1,2,-1,4]})");
@@ -121,7 +122,7 @@ TEST(Images, ArePutWhereTheirOriginSays) {
         {" MAP(grid, 2, 0, 1, 0)", R"("map":[[]])"},
     };
     for (const auto& [options, fields] : cases) {
-        Game game;
+        TestBasic game;
         EXPECT_EQ(game.run("NEWIMAGE 32, 16, 0, \"a\"\nDIM grid(2, 3) AS INTEGER\ngrid(0, 1) = 5 : grid(1, 0) = -3 : "
                            "grid(1, 2) = 1\n"
                            "PUTIMAGE (100, 100), \"a\"" +
@@ -132,7 +133,7 @@ TEST(Images, ArePutWhereTheirOriginSays) {
 }
 
 TEST(Images, AreDrawnIntoUnderNumbersThatNoLayerHas) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(R"(
         NEWIMAGE 1, 1, 0, "a" : NEWIMAGE 1, 1, 0, "b"
         CREATE LAYER 100, 8, 8 : SET LAYER 100
@@ -146,7 +147,7 @@ TEST(Images, AreDrawnIntoUnderNumbersThatNoLayerHas) {
 
 TEST(Images, AndLayersThatAPlayerFreesTakeOnlyTheirOwnSpritesAlong) {
     for (const char* statement : {"FREE IMAGE \"ship\"", "FREE LAYER 2"}) {
-        Game host(Game::on_server), ann(host, "Ann"), bob(host, "Bob");
+        TestBasic host(TestBasic::on_server), ann(host, "Ann"), bob(host, "Bob");
         EXPECT_EQ(ann.run("NEWIMAGE 8, 8, 0, \"ship\"\nSET SPRITE 1, 0, 0, \"ship\" LAYER 2"), "");
         EXPECT_EQ(bob.run("SET SPRITE 2, 0, 0, \"ship\" LAYER 2\nSET SPRITE 3, 0, 0, \"rock\""), "");
         bob.sent();

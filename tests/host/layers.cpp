@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "game.h"
+#include "tests/support/basic.h"
+#include "vorexcore/media/graphics_bus.h"
 
 namespace vorex {
 namespace {
@@ -33,7 +34,7 @@ TEST(Layers, SendWhatWasWrittenAndBecomeTheCurrentOneUnlessOnlyShownOrHidden) {
         {"FREE LAYER 2.9", R"({"cmd":"FreeLayer","id":2})", 0},
     };
     for (const auto& [code, sent, current] : cases) {
-        Game game;
+        TestBasic game;
         ASSERT_TRUE(game.program.graphics->create_shader({.name = "Glow", .param_slots = {{"AMOUNT", 0}}}));
         game.sent();
         EXPECT_EQ(game.run(code), "");
@@ -57,14 +58,14 @@ TEST(Layers, ThatAreRefusedSendNothing) {
         {"SET SCROLL 5", "SET SCROLL: expected a coordinate (x, y), got FLOAT"},
     };
     for (const auto& [code, report] : cases) {
-        Game game(Game::on_server);
+        TestBasic game(TestBasic::on_server);
         EXPECT_THAT(game.run(code), StartsWith(report));
         EXPECT_EQ(game.sent(), "") << code;
     }
 }
 
 TEST(Layers, ScrollOnceToWhereTheyAreTold) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run("SET LAYER 4\nSET SCROLL (10, 20.5) ANGLE(90)\nSET SCROLL 10, 20.5 ANGLE(90)\n"
                        "seen$ = \"\" + GETSCROLL() + GETSCROLL(0) + GETSCROLL(260)"),
               "");

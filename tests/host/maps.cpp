@@ -1,9 +1,13 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "game.h"
+#include "tests/support/basic.h"
 #include "tests/media/pictures.h"
 #include "vorexcore/media/map_file.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/world/sprite_world.h"
+#include "vorexcore/net/net_state.h"
+#include "vorexcore/exec/loader.h"
 
 namespace vorex {
 namespace {
@@ -11,7 +15,7 @@ namespace {
 using testing::StartsWith;
 
 /// Tiles of 16 by 16 pixels: the first is full, the second a ramp that rises to the right.
-void add_level(Game& game) {
+void add_level(TestBasic& game) {
     game.add_file("maps/tiles/set.png", png_file(32, 16, [](auto x, auto y) { return x < 16 || x + y >= 31; }));
     game.add_file("maps/level.map.json", R"({"mapWidth": 3, "mapHeight": 2, "tileset": "tiles/set.png",
         "tilesetAnimations": [{"baseTile": 1, "frames": [1, 2.5, 2]}, {"frames": []}],
@@ -35,7 +39,7 @@ const std::string arrays = R"(
 )";
 
 /// The maps that were sent since the last look, each as its screen layer and its tiles.
-std::string shown(Game& game) {
+std::string shown(TestBasic& game) {
     std::string all;
     for (const GfxCommand& command : game.screen->take())
         if (const auto* map = command.value.get_if<GfxCommand::CreateTilemap>())
@@ -61,7 +65,7 @@ TEST(MapFiles, TakeWhatIsOfTheWrongKindAsMissing) {
         {"{", "Failed to parse map JSON 'm': "},
     };
     for (const auto& [json, read] : cases) {
-        Game game;
+        TestBasic game;
         game.add_file("m", json);
         const auto map = read_map_file(*game.program.loader, "m");
         if (!map)
@@ -75,12 +79,12 @@ TEST(MapFiles, TakeWhatIsOfTheWrongKindAsMissing) {
 }
 
 TEST(Maps, OfAFileAreSentWithTheirTilesetButNotFromTheServer) {
-    for (const auto side : {Game::alone, Game::on_server}) {
-        Game game(side);
+    for (const auto side : {TestBasic::alone, TestBasic::on_server}) {
+        TestBasic game(side);
         add_level(game);
         EXPECT_EQ(game.run(R"(CREATE MAP("maps/level.map.json") AS LAYER 2 SPEED 4, WRAPX OFF)"), "");
         const std::string sent = game.sent_briefly();
-        EXPECT_EQ(sent.starts_with(R"({"cmd":"LoadSpriteSheet","name":"tiles/set.png")"), side == Game::alone);
+        EXPECT_EQ(sent.starts_with(R"({"cmd":"LoadSpriteSheet","name":"tiles/set.png")"), side == TestBasic::alone);
         EXPECT_THAT(sent,
                     testing::EndsWith(
                         R"({"cmd":"CreateLayer","id":2,"width":640,"height":480}
@@ -121,7 +125,7 @@ TEST(Maps, PairTheirLayersWithScreenLayersOrShowNothing) {
         {R"(CREATE MAP FROM sky TILESET "set" TILESIZE 8 SIZE 99999, 9 AS LAYER 2)", "CREATE MAP: a map of 99999x9"},
     };
     for (const auto& [code, outcome] : cases) {
-        Game game;
+        TestBasic game;
         add_level(game);
         const std::string report = game.run(arrays + code), maps = shown(game);
         EXPECT_THAT(maps + report, StartsWith(outcome)) << code;
@@ -141,7 +145,7 @@ TEST(Maps, AnswerQuestions) {
         {"MAPMETA$(2, 0) + MAPMETA$((2, 0)) + MAPMETA$(0, 0) + MAPMETA$(9, 9)", "doordoor"},
     };
     for (const auto& [question, answer] : cases) {
-        Game game;
+        TestBasic game;
         add_level(game);
         EXPECT_EQ(
             game.run("CREATE MAP(\"maps/level.map.json\") AS LAYER 0\nSET SCROLL 8, 0\nx = " + std::string(question)),
@@ -151,7 +155,7 @@ TEST(Maps, AnswerQuestions) {
 }
 
 TEST(Maps, GoWithTheirLayerAndComeBackAfterAScene) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(arrays + R"(
         CREATE MAP "world" AS LAYER 1
         BEGIN SCENE "shop"
@@ -166,7 +170,7 @@ TEST(Maps, GoWithTheirLayerAndComeBackAfterAScene) {
 }
 
 TEST(Maps, AreWalkedRowByRow) {
-    Game game;
+    TestBasic game;
     add_level(game);
     EXPECT_EQ(game.run(R"(
         CREATE MAP("maps/level.map.json") AS LAYER 3
@@ -187,7 +191,7 @@ TEST(Maps, AreWalkedRowByRow) {
 }
 
 TEST(Maps, AreUpdatedFromTheirArraysAndKeepHowTheyShow) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(arrays + R"(
         CREATE MAP "world" AS LAYER 0 TO 1 SPEED 5 WRAPY
         CREATE MAP "world" LAYER "sky" AS LAYER 5
@@ -209,7 +213,7 @@ TEST(Maps, AreUpdatedFromTheirArraysAndKeepHowTheyShow) {
 }
 
 TEST(Tilemaps, FillArraysFromTheirBaseMap) {
-    Game game;
+    TestBasic game;
     add_level(game);
     EXPECT_EQ(game.run(R"(
         DIM rooms(2, 3, 2) AS INTEGER
@@ -251,7 +255,7 @@ TEST(Tilemaps, ThatAreRefusedChangeNothing) {
         {"BASEMAP \"\"", "TILESIZE is required when no BASEMAP is set"},
     };
     for (const auto& [clauses, report] : cases) {
-        Game game;
+        TestBasic game;
         add_level(game);
         game.add_file("bare.json", R"({"width": 1, "height": 1, "tileset": "lost.png"})");
         EXPECT_THAT(game.run("kept = 7\nDIM cube(1, 2, 3) AS INTEGER\nTILEMAP \"t\"\n" + clauses + "\nEND TILEMAP"),
@@ -263,7 +267,7 @@ TEST(Tilemaps, ThatAreRefusedChangeNothing) {
 }
 
 TEST(Maps, OfTheHostAnswerEachPlayerForTheirRoom) {
-    Game host(Game::on_server), ann(host, "Ann"), bob(host, "Bob");
+    TestBasic host(TestBasic::on_server), ann(host, "Ann"), bob(host, "Bob");
     EXPECT_EQ(host.run(arrays + R"(
         CREATE MAP "world" LAYER "ground" AS LAYER 0
         WITH ROOM "up"
@@ -287,7 +291,7 @@ TEST(Boundaries, AreTracedFromAMapsTilesetOnTheServer) {
              "TILEMAP \"t\"\nBASEMAP \"maps/level.map.json\"\nTILESET \"set\"\nEND TILEMAP\nCREATE MAP \"t\" AS LAYER "
              "0",
          }) {
-        Game game(Game::on_server);
+        TestBasic game(TestBasic::on_server);
         add_level(game);
         ASSERT_EQ(game.run(map + std::string(R"(
             BOUNDARY ADD "ground" FROM LAYER 0 SOLID
@@ -303,7 +307,7 @@ TEST(Boundaries, AreTracedFromAMapsTilesetOnTheServer) {
 }
 
 TEST(Boundaries, AreTracedFromADrawnLayerOnlyWhereThereIsAScreen) {
-    Game game;
+    TestBasic game;
     game.screen->answers.push_back(
         GfxEvent::PixelsReady{.width = 8, .height = 8, .pixels = std::vector<std::uint8_t>(256, 255)});
     EXPECT_EQ(
@@ -323,11 +327,11 @@ TEST(Boundaries, AreTracedFromADrawnLayerOnlyWhereThereIsAScreen) {
          "could not read the tileset \"X\" of the map on layer 1: it is not an image file"},
     };
     for (const auto& [code, report] : refused)
-        EXPECT_THAT(Game(Game::on_server).run(code), StartsWith("BOUNDARY ADD FROM LAYER: " + std::string(report)));
+        EXPECT_THAT(TestBasic(TestBasic::on_server).run(code), StartsWith("BOUNDARY ADD FROM LAYER: " + std::string(report)));
 }
 
 TEST(Point, ReadsTheImageThatAMemoryBufferStartsFrom) {
-    Game game;
+    TestBasic game;
     game.screen->answers.push_back(
         GfxEvent::PixelsReady{.width = 2, .height = 1, .pixels = {254, 255, 255, 255, 9, 9, 9, 0}});
     EXPECT_THAT(game.run(R"(

@@ -1,6 +1,9 @@
 // What programs read of the multiplayer game, what they may write and send, and the same outside such a game.
-#include "game.h"
+#include <gmock/gmock.h>
+
+#include "tests/support/basic.h"
 #include "vorexcore/net/game_events.h"
+#include "vorexcore/net/net_state.h"
 
 namespace vorex {
 namespace {
@@ -13,27 +16,26 @@ const RoomConfig config{
 /// The programs of a host and two players.
 struct Table {
     Table() {
-        for (Game* game : {&host, &ann, &bob}) game->program.route_event = route_event;
     }
-    Game host{Game::on_server, config}, ann{host, "Ann"}, bob{host, "Bob"};
+    TestBasic host{TestBasic::on_server, config}, ann{host, "Ann"}, bob{host, "Bob"};
 };
 
 /// The kind and text of what an expression gives, or the report.
-std::string value(Game& game, const std::string& expression) {
+std::string value(TestBasic& game, const std::string& expression) {
     if (std::string reported = game.run("seen = " + expression); !reported.empty()) return reported;
     const GameValue seen = game.context->read_by_name("SEEN");
     return std::string(kind_name(seen)) + " " + display(seen);
 }
 
 /// Without the hint.
-std::string refusal(Game& game, const std::string& text) {
+std::string refusal(TestBasic& game, const std::string& text) {
     const std::string reported = game.run(text);
     return reported.substr(0, reported.find(" | "));
 }
 
 TEST(Names, tellEachProgramWhoItIs) {
     Table table;
-    Game alone;
+    TestBasic alone;
     const struct {
         std::string expression, host, player, alone;
     } cases[] = {
@@ -174,7 +176,7 @@ END VOREXNET
 )";
 
 TEST(Alone, aProgramHasWhatItDeclares) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(std::string("ME.score = 4\n") + block), "");
     EXPECT_EQ(value(game, "ME.team$"), "STRING ");
     EXPECT_EQ(value(game, "HOST.wind"), "FLOAT 0");
@@ -187,7 +189,7 @@ TEST(Alone, aProgramHasWhatItDeclares) {
 }
 
 TEST(Alone, aProgramRunsWhatItWouldSend) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(R"(log$ = ""
 SUB Tell(word$)
     WITH PLAYER 3 SYNC (word$)
@@ -215,7 +217,7 @@ TEST(Alone, aProgramIsToldWhatCannotBe) {
         {"VOREXNET\nHOST DATA\nx AS Widget\nEND HOST DATA\nEND VOREXNET", "VOREXNET: HOST DATA X has type widget"},
     };
     for (const auto& [text, report] : cases) {
-        Game game;
+        TestBasic game;
         EXPECT_EQ(refusal(game, text), report);
     }
 }

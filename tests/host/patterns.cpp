@@ -1,8 +1,11 @@
 // PATTERN blocks, and the files of behaviours, patterns and rigs.
+#include <gmock/gmock.h>
+
 #include <cmath>
 
-#include "tests/host/ticking_game.h"
+#include "tests/support/basic.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
@@ -20,7 +23,7 @@ const std::string go = R"(
 )";
 
 TEST(Patterns, StepsRunInOrderWithWhatTheyInclude) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(go + R"(
         heard = 0
         SUB Done(sprite)
@@ -61,7 +64,7 @@ TEST(Patterns, StepsRunInOrderWithWhatTheyInclude) {
 }
 
 TEST(Patterns, ValuesAreAskedForEachSpriteWhenAStepNeedsThem) {
-    TickingGame game;
+    TestBasic game;
     ASSERT_EQ(game.run(go + R"(
         limit = 5
         name$ = "g"
@@ -94,14 +97,14 @@ TEST(Patterns, FaultsAreReportedAtTheirStep) {
         {R"("go" DURATION Missing(1))", "MISSING"},
     };
     for (const auto& [step, report] : cases) {
-        TickingGame game;
+        TestBasic game;
         ASSERT_EQ(
             game.run("PATTERN \"p\"\nSHOW\n" + std::string(step) + "\nEND PATTERN" + go + "SET SPRITE 1 PATTERN \"p\""),
             "");
         EXPECT_THAT(game.ticks(2), HasSubstr(report));
-        EXPECT_EQ(game.last_error.line, 3u) << step;
+        EXPECT_EQ(game.last_error().line, 3u) << step;
     }
-    TickingGame game;
+    TestBasic game;
     EXPECT_THAT(game.run("PATTERN \"p\" INCLUDES(\"q\")\nEND PATTERN"),
                 StartsWith(R"(PATTERN: PATTERN "p" includes unknown pattern "q")"));
     EXPECT_THAT(game.world().pattern_names(0), IsEmpty());
@@ -133,8 +136,7 @@ TEST(RigFiles, EveryKindOfExpressionMeansTheSameAfterSavingAndLoading) {
         {"TIMER >= 0", "1"},
     };
     for (const auto& [expression, value] : cases) {
-        TickingGame saving, loading;
-        saving.folder();
+        TestBasic saving, loading;
         ASSERT_EQ(saving.run("PATTERN \"p\"\nRETAG " + expression + "\nEND PATTERN\nSAVE PATTERN \"P\" TO \"p.json\""),
                   "");
         loading.add_file("p.json", saving.file("p.json"));
@@ -169,7 +171,7 @@ TEST(RigFiles, ALoadedPatternChoosesItsBranches) {
                                       {"level = 3", "few"},
                                       {"level = 9", "many"},
                                       {"level = 4", "other"}}) {
-        TickingGame game;
+        TestBasic game;
         game.add_file("p.json", file);
         ASSERT_EQ(game.run(before + go + "LOAD PATTERN \"p.json\"\nSET SPRITE 1 PATTERN \"p\""), "");
         game.ticks(1);
@@ -178,8 +180,7 @@ TEST(RigFiles, ALoadedPatternChoosesItsBranches) {
 }
 
 TEST(RigFiles, AnOrbitKeepsItsCentreAndAMissingHandlerIsSkipped) {
-    TickingGame saving, loading;
-    saving.folder();
+    TestBasic saving, loading;
     ASSERT_EQ(saving.run(R"(
         BEHAVIOR "round"
             BORBIT (100, 0) DISTANCE @radius=50 STARTANGLE 0 SPEED 90
@@ -200,8 +201,7 @@ TEST(RigFiles, AnOrbitKeepsItsCentreAndAMissingHandlerIsSkipped) {
 }
 
 TEST(RigFiles, ARigComesBackWithItsDefinitionsAndPlayersAreTold) {
-    TickingGame saving;
-    saving.folder();
+    TestBasic saving;
     ASSERT_EQ(saving.run(go + R"(
         PATTERN "march"
             "go" DURATION 2
@@ -214,7 +214,7 @@ TEST(RigFiles, ARigComesBackWithItsDefinitionsAndPlayersAreTold) {
         SAVE RIG FROM SPRITE 1 TO "rig.json")"),
               "");
 
-    TickingGame game;
+    TestBasic game;
     game.add_file("rig.json", saving.file("rig.json"));
     ASSERT_EQ(game.run(R"(LOAD RIG "rig.json")"), "");
     EXPECT_THAT(game.world().pattern_names(0), ElementsAre("march"));
@@ -247,7 +247,7 @@ TEST(RigFiles, ARefusedFileChangesNothing) {
          R"(LOAD BEHAVIOR: BEHAVIOR "stuck" has a VARIANCEINT)"},
     };
     for (const auto& [statement, file, report] : cases) {
-        TickingGame game;
+        TestBasic game;
         game.add_file("f", file);
         EXPECT_THAT(game.run(statement), HasSubstr(report));
         EXPECT_THAT(game.world().behavior_names(0), IsEmpty());
@@ -270,7 +270,7 @@ TEST(RigFiles, WhatCouldNotBeLoadedAgainIsNotSaved) {
          "SAVE RIG: could not serialize rig: "},
     };
     for (const auto& [statements, report] : cases) {
-        TickingGame game;
+        TestBasic game;
         game.add_file("f", "as it was");
         game.world().define_behavior(0, "odd", {}, {BehaviorCmd::BGravity{VariantValue::Fixed{NAN}}}, {});
         EXPECT_THAT(game.run(go + statements), HasSubstr(report));

@@ -1,5 +1,9 @@
 // What functions tell of a player's input and of the world.
-#include "game.h"
+#include <gmock/gmock.h>
+
+#include "tests/support/basic.h"
+#include "vorexcore/world/sprite_world.h"
+#include "vorexcore/media/input_state.h"
 
 namespace vorex {
 namespace {
@@ -10,7 +14,7 @@ struct Answer {
     const char *question, *answer;
 };
 
-void expect_answers(Game& game, std::initializer_list<Answer> cases) {
+void expect_answers(TestBasic& game, std::initializer_list<Answer> cases) {
     for (const auto& [question, answer] : cases) {
         ASSERT_EQ(game.run(std::string("answer = ") + question), "") << question;
         EXPECT_EQ(game["ANSWER"], answer) << question;
@@ -18,7 +22,7 @@ void expect_answers(Game& game, std::initializer_list<Answer> cases) {
 }
 
 TEST(Queries, EachProgramReadsItsOwnPlayer) {
-    Game host(Game::on_server), ann(host, "Ann"), bob(host, "Bob");
+    TestBasic host(TestBasic::on_server), ann(host, "Ann"), bob(host, "Bob");
     for (const GfxEvent& event : std::initializer_list<GfxEvent>{
              E::KeyDown{"Space"}, E::WindowResized{200, 100}, E::MouseDown{.button = 1, .x = 10, .y = 20},
              E::MouseMove{.x = 60, .y = -900}, E::FpsUpdate{59.8f}, E::GamepadConnected{.id = 2},
@@ -33,7 +37,7 @@ TEST(Queries, EachProgramReadsItsOwnPlayer) {
                          {"(SCREENWIDTH, REALHEIGHT, FPS)", "(200, 100, 59.8)"},
                          {"(JOYCONNECTED(), JOYCONNECTED(2), JOYCONNECTED(-1))", "(1, 1, 0)"},
                          {"(JOYAXIS(1, 2), JOYAXIS(4, 2), JOYBUTTON(14, 2), JOYBUTTON(14))", "(0.5, -1, 1, 0)"}});
-    for (Game* other : {&bob, &host})
+    for (TestBasic* other : {&bob, &host})
         expect_answers(*other, {{"(KEYDOWN(\"space\"), MOUSEX, TOUCHX(), JOYCONNECTED())", "(0, 0, -1, 0)"}});
 
     bob.program.input->apply(E::MouseDown{.x = 10, .y = 20});
@@ -43,7 +47,7 @@ TEST(Queries, EachProgramReadsItsOwnPlayer) {
 }
 
 TEST(Queries, EveryProgramReadsEverySprite) {
-    Game host(Game::on_server), player(host, "Ann");
+    TestBasic host(TestBasic::on_server), player(host, "Ann");
     host.program.world->set_image("HERO", {.width = 32, .height = 16, .slices = {{"Hit", {{{0, 0, 0.5, 1}}}}}});
     ASSERT_EQ(host.run(R"(
         SET SPRITE 1, 100.5, 50, "HERO" SCALE(2, 2) ORIGIN(0.5, 0.5) TAG "hero" VELOCITY(0, -2)

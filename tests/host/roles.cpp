@@ -3,7 +3,7 @@
 
 #include <regex>
 
-#include "game.h"
+#include "tests/support/basic.h"
 
 namespace vorex {
 namespace {
@@ -11,20 +11,20 @@ namespace {
 using testing::StartsWith;
 
 /// A program's report bears the words that it begins with, or the name in front of a bar.
-void expect_reports(Game::Side side, const std::string& message, std::initializer_list<std::string> programs) {
+void expect_reports(TestBasic::Side side, const std::string& message, std::initializer_list<std::string> programs) {
     for (const std::string& entry : programs) {
         std::smatch name;
         std::regex_search(entry, name, std::regex("^([A-Z][A-Z0-9]*(?: [A-Z][A-Z0-9]*)*)(\\|)?"));
-        EXPECT_THAT(Game(side).run(name[2].matched ? name.suffix().str() : entry),
+        EXPECT_THAT(TestBasic(side).run(name[2].matched ? name.suffix().str() : entry),
                     StartsWith(name.str(1) + ": " + message));
     }
 }
 
 TEST(Roles, TheServerHasNoScreenAndNoSpeakers) {
-    expect_reports(Game::on_server, "Render-only statements are not allowed on the server side in multiplayer. |",
+    expect_reports(TestBasic::on_server, "Render-only statements are not allowed on the server side in multiplayer. |",
                    {"PRINT \"\"", "CLS", "COLOR \"\"", "LOCATE", "BEGIN FRAME", "END FRAME", "FONT|FONT RESET",
                     "SETFONT|FONT \"a\", 8"});
-    expect_reports(Game::on_server, "Audio statements are not allowed on the server side in multiplayer. |",
+    expect_reports(TestBasic::on_server, "Audio statements are not allowed on the server side in multiplayer. |",
                    {"PLAY \"c\"",
                     "PLAY|PLAY BACKGROUND \"c\"",
                     "SOUND 1, 1",
@@ -46,25 +46,25 @@ TEST(Roles, TheServerHasNoScreenAndNoSpeakers) {
                     "SETINSTRUMENTWAV 1, \"a\"",
                     "INSTRUMENTMODE \"retro\""});
     expect_reports(
-        Game::on_server, "Resource loads are not allowed on the server side in multiplayer. |",
+        TestBasic::on_server, "Resource loads are not allowed on the server side in multiplayer. |",
         {"LOADWAV \"f\", \"a\"", "LOADMP3 \"f\", \"a\"", "LOADMUSIC", "LOADVIDEO \"f\", \"a\"",
          "INSTRUMENT 70\nLAYER SINE\nEND INSTRUMENT", "SET INSTRUMENT 1 VOLUME 1", "SET INSTRUMENT LAYER 1, 0 VOLUME 1",
          "CREATE INSTRUMENT LAYER 1", "DELETE INSTRUMENT LAYER 1, 0", "DELETE INSTRUMENT 1", "APPLY INSTRUMENT 1",
          "LOADINSTRUMENTS", "SAVEINSTRUMENTS \"f\"", "BASE64TOWAV|x = BASE64TOWAV(\"\", \"a\")"});
-    expect_reports(Game::on_server, "IAP commands cannot be initiated from the server side in multiplayer. |",
+    expect_reports(TestBasic::on_server, "IAP commands cannot be initiated from the server side in multiplayer. |",
                    {"PURCHASE NEW \"a\"", "PURCHASE RESTORE", "PURCHASE LOGIN", "PURCHASE LOGOUT"});
-    expect_reports(Game::on_server, "Video playback is not available",
+    expect_reports(TestBasic::on_server, "Video playback is not available",
                    {"PLAYVIDEO \"a\"", "PAUSEVIDEO \"a\"", "RESUMEVIDEO \"a\"", "STOPVIDEO \"a\"", "SEEKVIDEO \"a\", 1",
                     "WAITVIDEO \"a\""});
 }
 
 TEST(Roles, WithoutSoundOnlyStoppingItPasses) {
-    expect_reports(Game::alone, "Audio not available |", {"BEEP", "LOADWAV \"f\", \"a\"", "FREE MP3 \"a\""});
-    EXPECT_EQ(Game().run("STOP PLAY\nSTOPWAV\nSTOPMP3\nPAUSEMUSIC\nRESUMEMUSIC\nSTOPMUSIC"), "");
+    expect_reports(TestBasic::alone, "Audio not available |", {"BEEP", "LOADWAV \"f\", \"a\"", "FREE MP3 \"a\""});
+    EXPECT_EQ(TestBasic().run("STOP PLAY\nSTOPWAV\nSTOPMP3\nPAUSEMUSIC\nRESUMEMUSIC\nSTOPMUSIC"), "");
 }
 
 TEST(Roles, WhatIsNotBuiltSaysSo) {
-    expect_reports(Game::on_server, "This version of the server can't run ",
+    expect_reports(TestBasic::on_server, "This version of the server can't run ",
                    {"MUSIC \"a\"\nTEMPO 90\nEND MUSIC",
                     "SET MUSIC \"a\" TEMPO 90",
                     "SET MUSIC PATTERN \"a\", \"p\" LENGTH 4",
@@ -88,7 +88,7 @@ TEST(Roles, WhatIsNotBuiltSaysSo) {
                     "PURCHASE|x = PURCHASE.AVAILABLE",
                     "SONGCOUNT|x = SONGCOUNT()",
                     "LAYERVOLUME|x = LAYERVOLUME(1, 0)"});
-    expect_reports(Game::alone, "This version of the server can't run ", {"APPLY INSTRUMENT 1", "PURCHASE LOGIN"});
+    expect_reports(TestBasic::alone, "This version of the server can't run ", {"APPLY INSTRUMENT 1", "PURCHASE LOGIN"});
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 // BEGIN SCENE and BEGIN MEMORYBUFFER.
 #include <gmock/gmock.h>
 
-#include "game.h"
+#include "tests/support/basic.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
@@ -12,7 +14,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 TEST(Scenes, PutBackSpritesColoursAndText) {
-    Game game(Game::on_server);
+    TestBasic game(TestBasic::on_server);
     EXPECT_EQ(game.run(R"(
         SET SPRITE 1, 10, 20, "hero"
         BEGIN SCENE "menu"
@@ -34,7 +36,7 @@ TEST(Scenes, PutBackSpritesColoursAndText) {
 }
 
 TEST(Scenes, EndOnlyWhatWasBegunInThemHoweverTheyAreLeft) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(R"(
         SUB Idle
         END SUB
@@ -57,7 +59,7 @@ TEST(Scenes, EndOnlyWhatWasBegunInThemHoweverTheyAreLeft) {
 }
 
 TEST(Scenes, PutBackPolygonsWithTheirShapes) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(R"(
         DIM rocks(2) AS MUTATION
         rocks(1) = MUTATION((0, 0), (9, 0), (0, 9))
@@ -75,7 +77,7 @@ TEST(Scenes, PutBackPolygonsWithTheirShapes) {
 }
 
 TEST(Scenes, FreeTheirLayersAndImagesAndScrollBack) {
-    Game host(Game::on_server), game(host, "Ann");
+    TestBasic host(TestBasic::on_server), game(host, "Ann");
     EXPECT_EQ(game.run(R"(
         SET SCROLL (5, 0)
         BEGIN SCENE "cave"
@@ -93,7 +95,7 @@ TEST(Scenes, FreeTheirLayersAndImagesAndScrollBack) {
 }
 
 TEST(MemoryBuffers, GoOutInOnePieceAndBecomeAnImage) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(R"(
         SUB Dot(x)
             PSET (x, 0), 1
@@ -118,7 +120,7 @@ TEST(MemoryBuffers, GoOutInOnePieceAndBecomeAnImage) {
 }
 
 TEST(MemoryBuffers, StartFromTheirSource) {
-    Game game;
+    TestBasic game;
     game.screen->answers.push_back(GfxEvent::PixelsReady{.width = 1, .height = 2, .pixels = {1, 2, 3, 4, 5, 6, 7, 8}});
     EXPECT_EQ(game.run("BEGIN MEMORYBUFFER \"b\" FROM \"a\"\nEND MEMORYBUFFER"), "");
     EXPECT_THAT(game.sent(), HasSubstr(R"("name":"B","width":1,"height":2,"ops":[],"seed_from":"A")"));
@@ -139,7 +141,7 @@ TEST(MemoryBuffers, MakeNoImageAfterAFault) {
         {R"("b", 1, 1)", "POLYGON ((0, 0)), 1, 1, \"t\"\n", "a textured POLYGON can't be drawn"},
     };
     for (const auto& [head, body, report] : cases) {
-        Game game(Game::on_server);
+        TestBasic game(TestBasic::on_server);
         EXPECT_THAT(game.run(std::string("BEGIN MEMORYBUFFER ") + head + "\n" + body + "END MEMORYBUFFER"),
                     StartsWith(std::string("MEMORYBUFFER: ") + report));
         EXPECT_EQ(game.sent(), "");
@@ -148,10 +150,10 @@ TEST(MemoryBuffers, MakeNoImageAfterAFault) {
 }
 
 TEST(MemoryBuffers, FaultsInsideStandWhereTheyAre) {
-    Game game;
+    TestBasic game;
     game.run("BEGIN MEMORYBUFFER \"b\", 1, 1\nPSET (0, 0)\n  CIRCLE (0, 0), -1\nEND MEMORYBUFFER");
-    EXPECT_EQ(game.last_error.line, 3u);
-    EXPECT_EQ(game.last_error.column, 3u);
+    EXPECT_EQ(game.last_error().line, 3u);
+    EXPECT_EQ(game.last_error().column, 3u);
 }
 
 }  // namespace

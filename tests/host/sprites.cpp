@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 
-#include "game.h"
+#include "tests/support/basic.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/world/sprite_world.h"
+#include "vorexcore/net/net_state.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -27,7 +31,7 @@ END PATTERN
 
 /// The last command of a kind that was sent.
 template <class Command>
-Command last(Game& game) {
+Command last(TestBasic& game) {
     std::optional<Command> found;
     for (const GfxCommand& command : game.screen->take())
         if (const auto* one = command.value.get_if<Command>()) found = *one;
@@ -40,18 +44,18 @@ std::string json(const Record& record) {
     return record::to_json(record);
 }
 
-SpriteState state(Game& game, SpriteId sprite) { return game.program.world->sprite_state(sprite).value(); }
+SpriteState state(TestBasic& game, SpriteId sprite) { return game.program.world->sprite_state(sprite).value(); }
 
-Place place(Game& game, SpriteId sprite) {
+Place place(TestBasic& game, SpriteId sprite) {
     const auto at = game.program.world->world_transform(sprite).value();
     return {at.x, at.y};
 }
 
-void step(Game& game, int steps = 1) {
+void step(TestBasic& game, int steps = 1) {
     while (steps-- > 0) game.program.world->step();
 }
 
-void add_shader(Game& game) {
+void add_shader(TestBasic& game) {
     ASSERT_TRUE(game.program.graphics->create_shader(
         {.name = "Glow",
          .param_slots = {{"Amount", 0}, {"Tint.R", 1}, {"Tint.G", 2}, {"Tint.B", 3}, {"Tint.A", 4}},
@@ -61,7 +65,7 @@ void add_shader(Game& game) {
 // ---- sprites ----
 
 TEST(Sprites, AreEnabledMovedShownAndDisabled) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run("WITH LAYER 3\nENABLE SPRITE 5\nEND WITH\nMOVE SPRITE 5, (1.5, 0)\nSHOW SPRITE 5"), "");
     EXPECT_EQ(game.sent_kinds(), "EnableSprite BeginFrame MoveSprite EndFrame BeginFrame ShowSprite EndFrame");
     EXPECT_EQ(place(game, 5), (Place{1.5, 0}));
@@ -75,7 +79,7 @@ TEST(Sprites, AreEnabledMovedShownAndDisabled) {
 }
 
 TEST(Sprites, PlacingSendsWhatWasWrittenAndModifyingAllThatIsDrawn) {
-    Game game(Game::on_server);
+    TestBasic game(TestBasic::on_server);
     EXPECT_EQ(game.run(R"(SET SPRITE 1, 10, 20, "hero", 3 ALPHA(0.5) ORIGIN(0.5, 1) SOLID FLIPX ZORDER 4)"), "");
     C::SetSprite expected{.id = 1, .x = 10, .y = 20, .texture = "hero", .frame = 3, .alpha = 0.5f};
     expected.rotate_origin = expected.origin = {0.5f, 1};
@@ -95,7 +99,7 @@ TEST(Sprites, PlacingSendsWhatWasWrittenAndModifyingAllThatIsDrawn) {
 }
 
 TEST(Sprites, ModifiersReachTheWorld) {
-    Game game;
+    TestBasic game;
     game.program.world->set_image("hero", {.width = 16, .height = 8});
     EXPECT_EQ(game.run(R"(SET SPRITE 1, 0, 0, "hero" SCALETO(32, 32) TAG "me" SOLID SPRITES("wall", 7) ONEWAY(LEFT))"
                        " MAXVELOCITY (3, 4) VELOCITY (2, 0)"),
@@ -127,7 +131,7 @@ TEST(Sprites, ModifiersReachTheWorld) {
 }
 
 TEST(Sprites, BehaviorsAndPatternsComeAndGo) {
-    Game game;
+    TestBasic game;
     SpriteWorld& world = *game.program.world;
     ASSERT_EQ(game.run(motions + "ENABLE SPRITE 1\nSET SPRITE 1 BEHAVIOR \"go\", @speed = 5\n"
                                  "SET SPRITE 1 BEHAVIOR \"fall\""),
@@ -150,7 +154,7 @@ TEST(Sprites, BehaviorsAndPatternsComeAndGo) {
 }
 
 TEST(Sprites, ParentsAndConstraints) {
-    Game game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
 SET SPRITE 1, 0, 0, ""
 SET SPRITE 2, 50, 0, "" PARENT(1) RIGID
@@ -175,7 +179,7 @@ SET SPRITE 4 LIMIT X 0, 60 AXIS X)"),
 }
 
 TEST(Sprites, WearShadersWithTheSettingsAsDeclared) {
-    Game game;
+    TestBasic game;
     add_shader(game);
     EXPECT_EQ(
         game.run("ENABLE SPRITE 1\nSET SPRITE 1 SHADER \"Glow\", @amount = 2, @tint = (1, 0.5, 0), @mask = \"m\""), "");
@@ -255,7 +259,7 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
     };
     for (const auto& [statement, report] : cases) {
         SCOPED_TRACE(statement);
-        Game game;
+        TestBasic game;
         SpriteWorld& world = *game.program.world;
         add_shader(game);
         game.add_file("slope.json", R"({"boundaries": [{"tag": "a", "rect": [0, 0, 9, 9]},
@@ -282,7 +286,7 @@ TEST(Sprites, NobodyChangesAnothersSprite) {
          {"ENABLE SPRITE 1", "DISABLE SPRITE 1", "MOVE SPRITE 1, 1, 1", "HIDE SPRITE 1", "SPRITE 1 RESET",
           "SET SPRITE 1 ALPHA(0)", "SET SPRITE 1, 0, 0, \"x\"", "SET SPRITE 1 SHADER NONE", "SET SPRITE 1 META 1",
           "SET SPRITE 1 BEHAVIOR NONE", "SET SPRITE 1 PIN NONE", "ENABLE SPRITE 0"}) {
-        Game host(Game::on_server), ann(host, "Ann");
+        TestBasic host(TestBasic::on_server), ann(host, "Ann");
         ASSERT_EQ(host.run("RESERVE SPRITE kept\nENABLE SPRITE 1"), "");
         EXPECT_THAT(ann.run(statement), HasSubstr("not owned by this player")) << statement;
         EXPECT_EQ(ann.sent(), "");
@@ -290,10 +294,10 @@ TEST(Sprites, NobodyChangesAnothersSprite) {
 }
 
 TEST(Sprites, GoAndComeWithTheirRoom) {
-    Game host(Game::on_server), ann(host, "Ann"), bob(host, "Bob");
+    TestBasic host(TestBasic::on_server), ann(host, "Ann"), bob(host, "Bob");
     host.program.net->set_room(ann.program.slot, "red");
     host.program.net->set_room(bob.program.slot, "blue");
-    const auto heard = [](Game& player) {
+    const auto heard = [](TestBasic& player) {
         player.outbox->release();
         std::string bytes;
         for (auto batch = player.outbox->take(); !batch.bytes().empty(); batch = player.outbox->take())
@@ -323,7 +327,7 @@ TEST(Sprites, GoAndComeWithTheirRoom) {
 TEST(Polygons, AreRefusedOnTheServer) {
     for (const char* statement : {"SET POLYGON 0 BIND tri", "SHOW POLYGON 0", "HIDE POLYGON 0", "DESTROY POLYGON 0",
                                   "EMITPARTICLE (0, 0), MUTATION((0, 0), (1, 1)), \"\", \"\", 3"}) {
-        Game game(Game::on_server);
+        TestBasic game(TestBasic::on_server);
         EXPECT_THAT(game.run(statement), HasSubstr("Bound polygons are client-only")) << statement;
     }
 }
@@ -331,7 +335,7 @@ TEST(Polygons, AreRefusedOnTheServer) {
 // ---- boundaries and the loops ----
 
 TEST(Boundaries, HoldSpritesUntilTheyAreDeleted) {
-    Game game;
+    TestBasic game;
     game.add_file("walls.json", R"({"boundaries": [{"tag": "far", "rect": [60, 0, 70, 9], "solid": true}]})");
     ASSERT_EQ(game.run(motions + R"(
 BOUNDARY ADD "near", (40, 0)-(50, 9) SOLID
@@ -347,7 +351,7 @@ SET SPRITE 1, 0, 0, "" SOLID BEHAVIOR "go")"),
 }
 
 TEST(SpriteLoops, VisitWhatWasThereWhenTheyBegan) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run(R"(
 FOR i = 1 TO 4
 SET SPRITE i, i * 20, 0, "" TAG "coin"
@@ -375,7 +379,7 @@ NEXT SPRITE)"),
 // ---- particles ----
 
 TEST(Particles, MoveAndExpire) {
-    Game game(Game::on_server, {.particles = true});
+    TestBasic game(TestBasic::on_server, {.particles = true});
     ASSERT_EQ(
         game.run(motions + "WITH ROOM \"red\"\n"
                            "EMITPARTICLE 10, 20, \"spark\", \"hot\", \"go\", 3, @speed = 1 ALPHA(0.5) LAYER \"7\"\n"
@@ -403,7 +407,7 @@ std::string vertices(const C::SetPolygon& polygon) {
 }
 
 TEST(Particles, FromAShapeAreCopiesAroundThePlace) {
-    Game game;
+    TestBasic game;
     ASSERT_EQ(game.run("tri = MUTATION((0, 0), (8, 0), (0, 4))\n"
                        "EMITPARTICLE (100, 50), tri, \"\", \"\", 3 SCALE(2, 2) FILL 3\nx = MUTATIONPOINTX(tri, 1)"),
               "");
@@ -414,7 +418,7 @@ TEST(Particles, FromAShapeAreCopiesAroundThePlace) {
 }
 
 TEST(Shapes, AreWrittenPointByPointAndMovedByBehaviors) {
-    Game game;
+    TestBasic game;
     ASSERT_EQ(game.run(motions + R"(
 FUNCTION Which
 asked = asked + 1
@@ -449,7 +453,7 @@ SET MUTATION rocks(1) BEHAVIOR "go", @speed = 3)"),
 }
 
 TEST(Shapes, ThatTheWorldMovesAreReadAsTheyStand) {
-    Game game;
+    TestBasic game;
     ASSERT_EQ(game.run(motions + R"(
 ship = MUTATION((0, 0))
 rocks = [ship]
@@ -464,7 +468,7 @@ SET MUTATION rocks(0) BEHAVIOR "go", @speed = 4)"),
 }
 
 TEST(Polygons, ArePosedRestyledAndFollowTheirShapes) {
-    Game game;
+    TestBasic game;
     SpriteWorld& world = *game.program.world;
     const SpriteId polygon = SpriteWorld::first_polygon + 2;
     const auto now = [&] { return vertices(world.set_polygon_record(polygon).value()); };
@@ -498,7 +502,7 @@ TEST(Polygons, ArePosedRestyledAndFollowTheirShapes) {
 }
 
 TEST(Polygons, ComeBackAfterAScene) {
-    Game game;
+    TestBasic game;
     ASSERT_EQ(game.run(R"(
 tri = MUTATION((0, 0), (8, 0), (0, 8))
 SET POLYGON 0 BIND tri
@@ -522,7 +526,7 @@ TEST(Polygons, TouchWithTheirColliders) {
         {"SOLID POLY", "5, 5", true},
     };
     for (const auto& [collider, at, touch] : cases) {
-        Game game;
+        TestBasic game;
         ASSERT_EQ(game.run(std::string("tri = MUTATION((0, 0), (100, 0), (0, 100))\nSET POLYGON 0 BIND tri ") +
                            collider + "\nSET SPRITE 1, " + at + ", \"\""),
                   "");

@@ -1,4 +1,6 @@
-#include "game.h"
+#include <gmock/gmock.h>
+
+#include "tests/support/basic.h"
 #include "vorexcore/eval/operands.h"
 
 namespace vorex {
@@ -48,7 +50,7 @@ TEST(Operands, ComeFromTheLabelsOfTheGrammar) {
         {"LOCATE RELATIVE 2 ORIGIN (1, 1)", "relative=1 row=2 reset=1 origin=(1, 1)"},
     };
     for (const auto& [statement, operands] : cases) {
-        Game game;
+        TestBasic game;
         game.run("");
         const std::string text = statement + std::string("\n");
         const ParsedText parsed = classic_grammar().parse(classic::program, text);
@@ -59,7 +61,7 @@ TEST(Operands, ComeFromTheLabelsOfTheGrammar) {
 }
 
 TEST(Statements, AreRefusedBeforeTheirArgumentsAreEvaluated) {
-    Game game(Game::on_server);
+    TestBasic game(TestBasic::on_server);
     const std::string report = game.run("FUNCTION Touch\nseen = 1\nTouch = 5\nEND FUNCTION\nCOLOR Touch()");
     EXPECT_EQ(report.substr(0, report.find(" |")),
               "COLOR: Render-only statements are not allowed on the server side in multiplayer.");
@@ -67,7 +69,7 @@ TEST(Statements, AreRefusedBeforeTheirArgumentsAreEvaluated) {
 }
 
 TEST(Statements, RunWithEachArgumentEvaluatedOnce) {
-    Game game;
+    TestBasic game;
     EXPECT_EQ(game.run("n = 7\nFUNCTION Count\nn = n + 1\nCount = n\nEND FUNCTION\nCOLOR Count(), Count()"), "");
     EXPECT_EQ(game["N"], "9");
     EXPECT_EQ(game.text_settings().foreground, 8u);

@@ -104,7 +104,8 @@ std::string TestProgram::run(const LoadedProgram& loaded) {
     reported();
     program.language = loaded.language();
     const LoadedProgram::Run main = loaded.build(program);
-    context = ExecContext::make(program, nullptr, "main");
+    const auto earlier = std::exchange(context, ExecContext::make(program, nullptr, "main"));
+    context->frame_time_ms = earlier->frame_time_ms;
     const ExecContext::Running running(*context);
     main(*context);
     return reported();

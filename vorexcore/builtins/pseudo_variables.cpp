@@ -7,6 +7,7 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/random.h"
+#include "vorexerror/version.h"
 
 namespace vorex {
 
@@ -63,7 +64,7 @@ constexpr PseudoVariable rows[] = {
     {"INSTATE$", [](ExecContext& context) -> GameValue { return context.in_state(); },
      "Whether the state whose SUB is running is still the current one, so that its loop may go on.", "Control Flow",
      Builtin::YES_NO},
-    {"VERSION$", [](ExecContext&) -> GameValue { return "2.0.2"; }, "The version of the language.", "Functions"},
+    {"VERSION$", [](ExecContext&) -> GameValue { return product_version; }, "The version of the language.", "Functions"},
 };
 
 }  // namespace

@@ -227,7 +227,7 @@ private:
         const Prepared statement(prepared);
         if (!statement) return Failure{"the block contains no statement to run"};
         if (const std::string_view more = rest_of(rest); !more.empty())
-            return Failure{
+            return SqlSeveral{
                 fmt::format("a SQL block holds one statement, and this one is followed by another (`{}`). "
                             "Give each statement its own named block and CALL them in order.",
                             shortened(more))};
@@ -457,14 +457,11 @@ SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view nam
                         : fmt::format("Registered blocks: {}", fmt::join(known, ", ")));
     }
     auto result = program.databases->run(number, *block, arguments, context.stopping);
-    if (!result) {
-        std::optional<std::string> hint;
-        if (result.error().find("holds one statement") != std::string::npos)
-            hint =
-                "SQL blocks are named and called one at a time, so each needs its own block: SQL \"makeRuns\" ... END "
-                "SQL, SQL \"makeScores\" ... END SQL, then CALL SQL each in turn.";
-        return fail(result.error(), hint);
-    }
+    if (!result) return fail(result.error(), {});
+    if (const auto* several = std::get_if<SqlSeveral>(&*result))
+        return fail(several->message,
+                    "SQL blocks are named and called one at a time, so each needs its own block: SQL \"makeRuns\" ... END "
+                    "SQL, SQL \"makeScores\" ... END SQL, then CALL SQL each in turn.");
     if (const auto* null = std::get_if<SqlNull>(&*result)) {
         context.report(Report::sql_null, {name, null->column, null->row});
         return {.failed = true};

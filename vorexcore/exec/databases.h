@@ -44,7 +44,11 @@ struct SqlNull {
     std::string column;
     std::size_t row = 0;  // from 1
 };
-using SqlResult = std::variant<GameValue, SqlChanges, SqlNull>;  // the rows: a list of objects
+/// The block holds more than one statement, so none of them has run.
+struct SqlSeveral {
+    std::string message;
+};
+using SqlResult = std::variant<GameValue, SqlChanges, SqlNull, SqlSeveral>;  // the rows: a list of objects
 
 /// Each open handle has a live connection to a database in memory. The file is written when the handle is closed. No
 /// statement reaches any other file, and nothing that one sets for its connection outlives it.

@@ -3,9 +3,6 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <algorithm>
-
-#include "vorexcore/value/letters.h"
 
 namespace vorex {
 namespace {
@@ -62,15 +59,6 @@ std::string MainFile::message() const {
 std::string MainFile::hint() const {
     return found == several_languages ? "A game is written in one language. Keep one main file and remove the others."
                                       : "Add a main file to the game folder; its extension picks the language.";
-}
-
-std::string script_name(std::string_view builtin, const std::function<bool(std::string_view)>& is_builtin,
-                        std::span<const std::string_view> reserved_words) {
-    const std::string_view stem = builtin.substr(0, builtin.find_last_not_of('$') + 1);
-    std::string name = lower_case(stem);
-    if (stem != builtin && is_builtin(stem)) name += "_str";
-    if (std::ranges::count(reserved_words, name)) name += '_';
-    return name;
 }
 
 }  // namespace vorex

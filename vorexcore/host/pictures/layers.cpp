@@ -70,14 +70,10 @@ C::SetLayerPlane read_plane(Call& call, std::uint8_t layer) {
 }
 
 void put_shader(Call& call, const C::SetLayerShader& command) {
-    const auto put = call.program.graphics->set_layer_shader(command);
-    if (put) {
-        if (Scene* scene = call.context.scene(); scene && command.shader) scene->shader_layers.insert(command.id);
-    } else if (command.shader && put.error().find("not found") != std::string::npos) {
-        call.context.report(shader_statement, Report::shader_missing, {*command.shader}, 2);
-    } else {
+    if (const auto put = call.program.graphics->set_layer_shader(command); !put)
         call.refuse(put.error(), {}, shader_statement);
-    }
+    else if (Scene* scene = call.context.scene(); scene && command.shader)
+        scene->shader_layers.insert(command.id);
 }
 
 /// Scripts may give new numbers to the shader that a layer wears.

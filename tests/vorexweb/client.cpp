@@ -1,0 +1,112 @@
+#include "vorexweb/client.h"
+
+#include <gmock/gmock.h>
+#include <openssl/ssl.h>
+
+#include <csignal>
+
+#include "tests/support/canned_server.h"
+
+namespace vorex::web {
+namespace {
+
+using testing::HasSubstr;
+
+std::string answer(const std::string& status, const std::string& body, const std::string& headers = "") {
+    return "HTTP/1.1 " + status + "\r\nConnection: close\r\n" + headers +
+           "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+TEST(WebClient, FollowsRedirectsOnlyWhereItMay) {
+    const struct {
+        Request::Redirects redirects;
+        int status;
+        bool is_fault;
+    } cases[] = {{Request::none, 302, false}, {Request::to_https, 302, true}, {Request::to_any, 200, false}};
+    for (const auto& [redirects, status, is_fault] : cases) {
+        CannedServer server({answer("302 Found", "", "Location: /there\r\n"), answer("200 OK", "here")});
+        const Answer got = send({.url = server.url, .redirects = redirects});
+        EXPECT_EQ(got.status, status);
+        EXPECT_EQ(got.fault.has_value(), is_fault);
+        EXPECT_EQ(got.succeeded(), got.body == "here");
+    }
+}
+
+TEST(WebClient, SaysWhyARequestHasFailed) {
+    const auto refuse = [](std::string_view) -> Result<> { return Failure{"no room"}; };
+    const struct {
+        std::string answer;
+        Request request;
+        Fault::Kind kind;
+    } cases[] = {
+        {answer("200 OK", "12345"), {.largest_answer = 4}, Fault::too_large},
+        {answer("200 OK", "12345"), {.receive = refuse}, Fault::not_received},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n123", {}, Fault::broken_off},
+        {"", {}, Fault::no_answer},
+        {answer("200 OK", ""), {.is_stopped = [] { return true; }}, Fault::no_answer},
+        {answer("200 OK", ""), {.headers = {{"A", "b\r\nC: d"}}}, Fault::not_sent},
+        {answer("200 OK", ""), {.method = "GET / HTTP/1.1\r\n"}, Fault::not_sent},
+    };
+    for (auto [canned, request, kind] : cases) {
+        CannedServer server({canned});
+        request.url = server.url;
+        const Answer got = send(request);
+        ASSERT_TRUE(got.fault) << canned;
+        EXPECT_EQ(got.fault->kind, kind) << got.fault->text;
+    }
+    EXPECT_TRUE(send({.url = "file:///etc/passwd"}).fault);
+}
+
+/// Listens on this machine, and takes no connection by itself.
+struct Listener {
+    Listener() {
+        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        socklen_t size = sizeof address;
+        ::bind(socket, reinterpret_cast<sockaddr*>(&address), size);
+        ::listen(socket, 1);
+        ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+        place = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    }
+    ~Listener() { ::close(socket); }
+
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    std::string place;
+};
+
+TEST(WebClient, GivesUpWhenItsTimeIsOver) {
+    const Listener silent;
+    const Answer got = send({.url = "http://" + silent.place, .time_limit = std::chrono::milliseconds(20)});
+    ASSERT_TRUE(got.fault);
+    EXPECT_THAT(got.fault->text, HasSubstr("timed out"));
+}
+
+TEST(WebClient, TrustsNoCertificateThatSignsItself) {
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_EC_gen("P-256"), EVP_PKEY_free);
+    const std::unique_ptr<X509, decltype(&X509_free)> own(X509_new(), X509_free);
+    X509_NAME_add_entry_by_txt(X509_get_subject_name(own.get()), "CN", MBSTRING_ASC,
+                               reinterpret_cast<const unsigned char*>("127.0.0.1"), -1, -1, 0);
+    X509_set_issuer_name(own.get(), X509_get_subject_name(own.get()));
+    X509_gmtime_adj(X509_getm_notBefore(own.get()), -3600);
+    X509_gmtime_adj(X509_getm_notAfter(own.get()), 3600);
+    X509_set_pubkey(own.get(), key.get());
+    ASSERT_TRUE(X509_sign(own.get(), key.get(), EVP_sha256()));
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+    SSL_CTX_use_certificate(tls.get(), own.get());
+    SSL_CTX_use_PrivateKey(tls.get(), key.get());
+
+    std::signal(SIGPIPE, SIG_IGN);
+    const Listener listener;
+    const std::jthread server([&] {
+        const int connection = ::accept(listener.socket, nullptr, nullptr);
+        const std::unique_ptr<SSL, decltype(&SSL_free)> session(SSL_new(tls.get()), SSL_free);
+        SSL_set_fd(session.get(), connection);
+        SSL_accept(session.get());
+        ::close(connection);
+    });
+    const Answer got = send({.url = "https://" + listener.place});
+    ASSERT_TRUE(got.fault);
+    EXPECT_THAT(got.fault->text, HasSubstr("certificate"));
+}
+
+}  // namespace
+}  // namespace vorex::web
