@@ -14,9 +14,10 @@ FetchOutcome fetch(std::string_view url, std::string_view method, GameValue body
 }
 
 TEST(Fetch, SendsMethodHeadersAndBody) {
-    CannedServer server({"HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\nno such thing",
-                   "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n",
-                   "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\n\xE4"});
+    CannedServer server(
+        {"HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\nno such thing",
+         "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n",
+         "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\n\xE4"});
     const FetchOutcome missing = fetch(server.url + "a", "get");
     EXPECT_EQ(missing.status, 404);
     EXPECT_EQ(missing.text, "no such thing");

@@ -11,7 +11,6 @@ namespace vorex {
 namespace {
 
 struct Functions : Game {
-
     GameValue call(std::string_view name, std::vector<GameValue> arguments) {
         return call_builtin(*find_builtin(name), arguments, context);
     }

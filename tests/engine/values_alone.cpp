@@ -70,7 +70,9 @@ TEST(ValuesAlone, CannotWorkOutTheExpressionsOfAPattern) {
 }
 
 TEST(ValuesAlone, RegisterCallbacksUnderTheChecksOfBasic) {
-    const auto guard = [](const char* word) { return std::pair<std::string_view, GameValue>("guard", make_list({word})); };
+    const auto guard = [](const char* word) {
+        return std::pair<std::string_view, GameValue>("guard", make_list({word}));
+    };
     const struct {
         const char* operation;
         TestProgram::Arguments arguments;

@@ -32,7 +32,8 @@ public:
     /// "STATEMENT: message" of the errors so far.
     std::vector<std::string> errors() const {
         std::vector<std::string> all;
-        for (const ProgramError& error : rig.errors()) all.push_back(error.statement.value_or("") + ": " + error.message);
+        for (const ProgramError& error : rig.errors())
+            all.push_back(error.statement.value_or("") + ": " + error.message);
         return all;
     }
 

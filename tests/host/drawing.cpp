@@ -3,6 +3,7 @@
 
 #include <regex>
 
+#include "tests/media/font.h"
 #include "tests/support/basic.h"
 #include "vorexrecord/json.h"
 

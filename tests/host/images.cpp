@@ -1,11 +1,11 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include "tests/support/basic.h"
 #include "tests/media/pictures.h"
+#include "tests/support/basic.h"
 #include "vorexcore/exec/files.h"
-#include "vorexcrypto/encoding.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcrypto/encoding.h"
 
 namespace vorex {
 namespace {

@@ -1,13 +1,13 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "tests/support/basic.h"
 #include "tests/media/pictures.h"
-#include "vorexcore/media/map_file.h"
-#include "vorexcore/media/graphics_bus.h"
-#include "vorexcore/world/sprite_world.h"
-#include "vorexcore/net/net_state.h"
+#include "tests/support/basic.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/media/map_file.h"
+#include "vorexcore/net/net_state.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
@@ -327,7 +327,8 @@ TEST(Boundaries, AreTracedFromADrawnLayerOnlyWhereThereIsAScreen) {
          "could not read the tileset \"X\" of the map on layer 1: it is not an image file"},
     };
     for (const auto& [code, report] : refused)
-        EXPECT_THAT(TestBasic(TestBasic::on_server).run(code), StartsWith("BOUNDARY ADD FROM LAYER: " + std::string(report)));
+        EXPECT_THAT(TestBasic(TestBasic::on_server).run(code),
+                    StartsWith("BOUNDARY ADD FROM LAYER: " + std::string(report)));
 }
 
 TEST(Point, ReadsTheImageThatAMemoryBufferStartsFrom) {

@@ -15,8 +15,7 @@ const RoomConfig config{
 
 /// The programs of a host and two players.
 struct Table {
-    Table() {
-    }
+    Table() {}
     TestBasic host{TestBasic::on_server, config}, ann{host, "Ann"}, bob{host, "Bob"};
 };
 

@@ -96,7 +96,8 @@ TEST(Operations, OnlyDrawIntoAnOpenMemoryBuffer) {
 
 TEST(Operations, LoadPatternsWithExpressionsBeforeAnyBasicHasRun) {
     TestBasic saving, game;
-    ASSERT_EQ(saving.run("PATTERN \"p\"\nRETAG \"n\" + STR$(THISSPRITE)\nEND PATTERN\nSAVE PATTERN \"p\" TO \"p\""), "");
+    ASSERT_EQ(saving.run("PATTERN \"p\"\nRETAG \"n\" + STR$(THISSPRITE)\nEND PATTERN\nSAVE PATTERN \"p\" TO \"p\""),
+              "");
     game.add_file("p", saving.file("p"));
     game.operate("load_pattern", {{"filename", "p"}});
     game.operate("enable_sprite", {{"id", 7}});

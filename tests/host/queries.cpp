@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
-#include "vorexcore/world/sprite_world.h"
 #include "vorexcore/media/input_state.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {

@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
+#include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/value/shapes.h"
-#include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/world/sprite_world.h"
-#include "vorexcore/net/net_state.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

@@ -33,8 +33,10 @@ std::string decoded(std::string body, std::string_view content_type) {
 }  // namespace
 
 FetchOutcome http_fetch(const FetchRequest& request, const std::stop_token& stop) {
-    web::Request sent{.url = std::string(request.url), .method = std::string(request.method),
-                      .redirects = web::Request::to_any, .is_stopped = [&] { return stop.stop_requested(); }};
+    web::Request sent{.url = std::string(request.url),
+                      .method = std::string(request.method),
+                      .redirects = web::Request::to_any,
+                      .is_stopped = [&] { return stop.stop_requested(); }};
     if (request.body.kind() == Kind::ARRAY || request.body.kind() == Kind::OBJECT) {
         sent.body = record::to_json(to_json(request.body));
         sent.headers.emplace_back("content-type", "application/json");

@@ -64,7 +64,8 @@ constexpr PseudoVariable rows[] = {
     {"INSTATE$", [](ExecContext& context) -> GameValue { return context.in_state(); },
      "Whether the state whose SUB is running is still the current one, so that its loop may go on.", "Control Flow",
      Builtin::YES_NO},
-    {"VERSION$", [](ExecContext&) -> GameValue { return product_version; }, "The version of the language.", "Functions"},
+    {"VERSION$", [](ExecContext&) -> GameValue { return product_version; }, "The version of the language.",
+     "Functions"},
 };
 
 }  // namespace

@@ -459,9 +459,10 @@ SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view nam
     auto result = program.databases->run(number, *block, arguments, context.stopping);
     if (!result) return fail(result.error(), {});
     if (const auto* several = std::get_if<SqlSeveral>(&*result))
-        return fail(several->message,
-                    "SQL blocks are named and called one at a time, so each needs its own block: SQL \"makeRuns\" ... END "
-                    "SQL, SQL \"makeScores\" ... END SQL, then CALL SQL each in turn.");
+        return fail(
+            several->message,
+            "SQL blocks are named and called one at a time, so each needs its own block: SQL \"makeRuns\" ... END "
+            "SQL, SQL \"makeScores\" ... END SQL, then CALL SQL each in turn.");
     if (const auto* null = std::get_if<SqlNull>(&*result)) {
         context.report(Report::sql_null, {name, null->column, null->row});
         return {.failed = true};

@@ -61,7 +61,11 @@ Result<NamedCart> download_cart_url(const std::string& url) {
         .largest_answer = std::uint64_t(4) << 30,
         .redirects = is_safe_url(url) ? web::Request::to_https : web::Request::to_any,
         .accepts_compression = false,
-        .receive = [&](std::string_view piece) { out << piece; return written(); },
+        .receive =
+            [&](std::string_view piece) {
+                out << piece;
+                return written();
+            },
         .is_stopped = ServerStopSignal::is_pending,
     });
     if (answer.status != 0 && answer.status / 100 != 2)
