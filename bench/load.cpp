@@ -61,7 +61,7 @@ struct StandIn : PlayerGate {
     struct Player : JoinedPlayer {
         std::uint8_t slot() const override { return 0; }
         void received(InboundMessage) override {}
-        void received(PlayerSignalProto) override {}
+        void received(SignalHead, std::string_view) override {}
         void left() override {}
     };
 

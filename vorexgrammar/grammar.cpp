@@ -109,21 +109,25 @@ ParsedText Grammar::parse(RuleNumber start, std::string_view text) const {
     return parsed;
 }
 
-std::uint32_t LineCounter::line(std::uint32_t position) {
-    if (position < line_begin) *this = LineCounter(text);
-    for (;;) {
-        std::size_t end = text.substr(0, position).find('\n', line_begin);
-        if (end == text.npos) return current;
-        line_begin = static_cast<std::uint32_t>(end) + 1;
-        ++current;
-    }
-}
+std::uint32_t LineCounter::line(std::uint32_t position) { return place(position).line; }
 
 LineCounter::Place LineCounter::place(std::uint32_t position) {
-    std::uint32_t in_line = line(position);
-    auto before = text.substr(line_begin, position - line_begin);
-    auto characters = std::ranges::count_if(before, [](char c) { return (c & 0xc0) != 0x80; });
-    return {in_line, static_cast<std::uint32_t>(characters) + 1};
+    const auto characters = [](std::string_view part) {
+        return static_cast<std::uint32_t>(std::ranges::count_if(part, [](char c) { return (c & 0xc0) != 0x80; }));
+    };
+    const std::uint32_t from = std::min(position, last_position);
+    const auto between = text.substr(from, std::max(position, last_position) - from);
+    const auto lines = static_cast<std::uint32_t>(std::ranges::count(between, '\n'));
+    const bool forwards = position >= last_position;
+    last.line = forwards ? last.line + lines : last.line - lines;
+    if (lines == 0) {
+        last.column = forwards ? last.column + characters(between) : last.column - characters(between);
+    } else {
+        const auto before = text.substr(0, position);
+        last.column = characters(before.substr(before.rfind('\n') + 1)) + 1;  // in the first line: npos + 1 is 0
+    }
+    last_position = from + (forwards ? static_cast<std::uint32_t>(between.size()) : 0);
+    return last;
 }
 
 const Grammar& classic_grammar() {

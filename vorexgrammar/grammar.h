@@ -205,7 +205,8 @@ public:
 
 private:
     std::string_view text;
-    std::uint32_t line_begin = 0, current = 1;  // the last line that was asked for
+    std::uint32_t last_position = 0;  // that was asked for
+    Place last{1, 1};
 };
 
 }  // namespace vorex

@@ -95,7 +95,7 @@ TEST_F(Functions, QueryValues) {
         {"[::-1].name", "[Cid, Ann, Bob]"},
         {"[?age > `26` && !contains(tags, 'x')].name", "[Cid]"},
         {"[?age > `26`] | [0].{who: name, \"how old\": age}", "{how old: 30, who: Bob}"},
-        {"sort_by(@, &age)[*].[name, age]", "[[Ann, Bob, Cid], [25.5, 30, 41]]"},
+        {"sort_by(@, &age)[*].[name, age]", "[[Ann, 25.5], [Bob, 30], [Cid, 41]]"},
         {"max_by(@, &age).name", "Cid"},
         {"sum([*].age)", "96.5"},
         {"join('-', [*].name)", "Bob-Ann-Cid"},

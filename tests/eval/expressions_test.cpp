@@ -86,7 +86,7 @@ TEST(Expressions, WhatHasNoResultIsReported) {
         {"LOG(0)", "1:1 LOG: LOG gave a result that is negative infinity"},
     });
     Played run("r = 1 + 1 / 0\nr = 7");
-    EXPECT_EQ(run["R"], "FLOAT 1") << "the statement is finished, and no other begun";
+    EXPECT_EQ(run["R"], "INTEGER 0") << "nothing is stored, and no other statement begun";
     EXPECT_EQ(run.error().hint, "Try checking first: `IF divisor <> 0 THEN result = value / divisor`");
 }
 
@@ -173,6 +173,54 @@ r = [back.name = o.name, back("odd""key")(2, 0), back.inner.list(0)])",
          "ARRAY [1, 3, 1.5]"},
         {"o = DESERIALIZE$(\"{\"\"hp\"\": 1}\")\no.hp = o.hp + 1\nr = SERIALIZE$(o)", R"(STRING {"hp":2})"},
     });
+}
+
+TEST(Json, KeepsIndicesAndCoordinates) {
+    const std::string unit = "TYPE Unit\n pos AS COORD\n way(2) AS COORD\nEND TYPE\nDIM u AS Unit\n"
+        "u.pos = (3, 4.5) : u.way(1) = (6, 7, 8)\n";
+    check({
+        {R"(a = DESERIALIZE$("[[1,2],[3,4]]") : r = a(0, 1))", "INTEGER 2"},
+        {"DIM a(2, 3, 2) AS INTEGER : a(1, 0, 1) = 7 : b = DESERIALIZE$(SERIALIZE$(a)) : r = b(1, 0, 1)", "INTEGER 7"},
+        {R"(r = JMES(DESERIALIZE$("[[1,2,3],[4,5,6]]"), "[1][0]"))", "INTEGER 4"},
+        {R"(r = "" + (10^15 + 0.5) + " " + (-(2^52) + 0.5) + " " + 10^21)",
+         "STRING 1000000000000000.5 -4503599627370495.5 1000000000000000000000"},
+        {unit + "v = DESERIALIZE$(SERIALIZE$(u)) AS Unit\nr = [v.pos.y, v.way(1).z]", "ARRAY [4.5, 8]"},
+        {unit + "u.way(1) = (6, 7)\nv = DESERIALIZE$(SERIALIZE$(u)) AS Unit\nr = v.way", "ARRAY [(0, 0), (6, 7)]"},
+        {unit + "v = {pos: [1, \"x\"]} AS Unit\nr = v.pos", "ARRAY [1, x]"},
+    });
+}
+
+TEST(Texts, ThatGrowInPlaceChangeNoOtherHolder) {
+    const std::string add = "SUB Add(BYREF t)\n t = t + \"b\" + 1\nEND SUB\n";
+    check({
+        {R"(s = "a" + 1 : t = s : s = s + "b" + s + 2 : s = s + "c" + "," : r = [s, t])", "ARRAY [a1ba12c,, a1]"},
+        {R"(s = 1 : s = s + 2 + "x" + 3 : r = s)", "STRING 3x3"},
+        {R"(o = {s: "a" + 1} : p = CLONE(o) : o.s = o.s + "b" : o.s = o.s + "c" : r = [o.s, p.s])", "ARRAY [a1bc, a1]"},
+        {R"(a = ["x" + 1, "y" + 2] : a(0) = a(1) + "!" : a(1) = a(1) + "?" : r = a)", "ARRAY [y2!, y2?]"},
+        {R"(o = {s: "a" + 1} : p = {s: "b"} : p.s = o.s + "c" : o("s") = o("s") + "d" : r = [o.s, p.s])", "ARRAY [a1d, a1c]"},
+        {add + "s = \"a\" + 0\nCALL Add(s)\nkept = s\nCALL Add(s)\nr = [s, kept]", "ARRAY [a0b1b1, a0b1]"},
+        {"FUNCTION F()\n s = \"new\"\n RETURN \"!\"\nEND FUNCTION\ns = \"a\" + 0\ns = s + F() + s\nr = s", "STRING a0!new"},
+        {"FUNCTION F()\n n = n + 1\n RETURN 0\nEND FUNCTION\nn = 0 : a = [{s: \"a\" + 0}]\n"
+         "a(F()).s = a(F()).s + \"b\"\nr = [n, a(0).s]", "ARRAY [2, a0b]"},
+        {"CONST s = \"a\" + 0\ns = s + \"b\" + \"c\"", "2:1 CONST: Cannot assign to constant 'S'"},
+    });
+}
+
+TEST(Lists, AreTheSameAfterTheirFrontWasTaken) {
+    const std::string queue = "FOR i = 1 TO 9 : QUEUE q, i : NEXT\nx = DEQUEUE(q) + DEQUEUE(q)\n";
+    check({{"PUSH q, 10 : q(0) = 0 : r = [q, POP(q)]", "ARRAY [[0, 4, 5, 6, 7, 8, 9], 10]"},
+           {"REDIM q(3) AS INTEGER : REDIM q(40) AS INTEGER : r = [q(0), q(2), q(3), UBOUND(q)]", "ARRAY [3, 5, 0, 39]"},
+           {"FOR i = 1 TO 100 : QUEUE q, DEQUEUE(q) : NEXT : r = q", "ARRAY [5, 6, 7, 8, 9, 3, 4]"},
+           {"FOR i = 1 TO 6 : x = DEQUEUE(q) : NEXT : r = CHOOSE(q)", "FLOAT 9"}},
+          queue);
+}
+
+TEST(Objects, OfManyFieldsAreFoundInAnyCase) {
+    check({{R"(t = "{""Key"": 1, ""key"": 2"
+FOR i = 1 TO 20 : t = t + ", ""k" + i + """: " + i : NEXT
+o = DESERIALIZE$(t + "}")
+o("k7") = 70 : o.fresh = 5
+r = [o.key, o.k7, o("FRESH"), o.missing, INT(o)])", "ARRAY [1, 70, 5, 0, 23]"}});
 }
 
 }  // namespace

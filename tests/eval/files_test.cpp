@@ -58,13 +58,14 @@ r = [level.tiles(2, 0), level.tiles = g]
 )",
                folder);
     EXPECT_EQ(run.outcome(), "ARRAY [7, 1]");
-    EXPECT_EQ(load("level.json"), R"({"tiles":[[0,0,7],[0,0,0]]})");
+    EXPECT_EQ(load("level.json"), R"({"tiles":[[0,0],[0,0],[7,0]]})");
 }
 
 TEST_F(Files, WhatIsOpenIsSavedHoweverTheProgramEnds) {
     for (const std::string end : {"END", "x = 1 / 0"}) {
-        Played("OPEN \"log.txt\" FOR OUTPUT AS #1\nPRINT #1, \"" + end + "\"\n" + end, folder);
-        EXPECT_EQ(load("log.txt"), end);
+        save("log.txt", "before");
+        Played("OPEN \"log.txt\" FOR APPEND AS #1\nPRINT #1, \"" + end + "\"\n" + end, folder);
+        EXPECT_EQ(load("log.txt"), "before\n" + end);
     }
 }
 
@@ -146,6 +147,56 @@ TEST_F(Files, IntoNeedsRows) {
         "SQL \"s\"\nCREATE TABLE t(x)\nEND SQL\nOPEN DATABASE \"t.db\" FOR OUTPUT AS #1\nCALL SQL \"s\" ON #1 INTO x",
         folder);
     EXPECT_EQ(run.fault(), "5:1 CALL SQL: \"s\" returns no rows, so INTO has nothing to receive");
+}
+
+TEST_F(Files, NothingIsStoredOfAnOperandThatFailed) {
+    for (const char* statement : {R"(SAVETEXT "save", 1/0)", R"(SAVEJSON "save", [1/0])", "PRINT #1, 1/0", "x = 1/0",
+                                  "x = x + 1/0", "a(1/0) = 0", "a(0) = 1/0", "o.k = 1/0", "PUSH a, 1/0", "REDIM a(1/0) AS FLOAT",
+                                  "s = s + \"b\" + 1/0", "y = POP([a](1/0))"}) {
+        save("save", "good");
+        Played run("x = 5 : a = [5] : o = {k: 5} : s = \"a\"\nOPEN \"save\" FOR APPEND AS #1\n" + std::string(statement), folder);
+        EXPECT_THAT(run.fault(), testing::HasSubstr("Division by zero")) << statement;
+        EXPECT_EQ(load("save"), "good") << statement;
+        EXPECT_EQ(run["X"] + run["A"] + run["O"] + run["S"], "FLOAT 5ARRAY [5]OBJECT {K: 5}STRING a") << statement;
+    }
+}
+
+TEST_F(Files, AFragmentReplacesNoSave) {
+    save("save", "good");
+    save("log", "one");
+    const std::string writes = R"(
+OPEN "save" FOR OUTPUT AS #1 : PRINT #1, "half"
+OPEN "log" FOR APPEND AS #2 : PRINT #2, "two"
+OPEN "new" FOR OUTPUT AS #3 : PRINT #3, "first"
+)";
+    EXPECT_TRUE(Played(writes + "x = 1/0", folder).failed());
+    EXPECT_EQ(load("save") + "|" + load("log") + "|" + load("new"), "good|one\ntwo|first");
+    EXPECT_FALSE(Played(writes + "END", folder).failed());
+    EXPECT_EQ(load("save"), "half");
+}
+
+TEST_F(Files, ADatabaseKeepsItsNumberAndTakesNoPlaceholder) {
+    const std::string scores = R"(
+SQL "make"
+  CREATE TABLE IF NOT EXISTS scores (points)
+END SQL
+SQL "add"
+  USE NUMBER points
+  INSERT INTO scores VALUES (@points)
+END SQL
+SQL "all"
+  SELECT points FROM scores
+END SQL
+DATA "d"
+1, 2
+END DATA
+OPEN DATABASE "scores.db" FOR OUTPUT AS #1
+CALL SQL "make" ON #1
+)";
+    EXPECT_THAT(Played(scores + "CALL SQL \"add\" ON #1 (@points=1/0)", folder).fault(), testing::HasSubstr("Division by zero"));
+    EXPECT_EQ(Played(scores + "CALL SQL \"all\" ON #1 INTO r", folder).outcome(), "ARRAY []");
+    EXPECT_THAT(Played(scores + "OPEN DATA \"d\" AS #1", folder).fault(),
+                testing::HasSubstr("OPEN DATA: Handle #1 is already open as a database"));
 }
 
 }  // namespace

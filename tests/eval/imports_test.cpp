@@ -86,5 +86,21 @@ TEST_F(Imports, NameTheFileOfASyntaxError) {
     EXPECT_EQ(load_basic(folder).error(), "The `IMPORT` line doesn't look right — it should be: `IMPORT \"filename\"`");
 }
 
+TEST_F(Imports, ABlockThatIsNeverClosedIsReportedAtTheEndOfItsOwnFile) {
+    const struct {
+        const char *main, *library, *place;
+    } cases[] = {
+        {"IMPORT \"lib\"\nFOR i = 1 TO 3\n  x = i\n", "a = 1\nb = 2\nc = 3\nd = 4\n", "`main.bas` line 3,"},
+        {"x = 1\nIMPORT \"lib\"\ny = 2\nz = 3\n", "SUB Open()\n  a = 1\n", "`lib.bas` line 2,"},
+        {"x = 1\nWHILE x\nIMPORT \"lib\"", "a = 1\n", "`main.bas` line 3,"},
+        {"x = (\nIMPORT \"lib\"", "WHILE a\n", "`main.bas` line 1,"},
+    };
+    for (const auto& [main, library, place] : cases) {
+        save("main.bas", main);
+        save("lib.bas", library);
+        EXPECT_THAT(load_basic(folder, "main.bas").error(), HasSubstr(place));
+    }
+}
+
 }  // namespace
 }  // namespace vorex

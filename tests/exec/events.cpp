@@ -92,6 +92,22 @@ TEST_F(EventsTest, AFloodOfEventsRunsWithoutAThreadForEach) {
     EXPECT_LE(most, int(ThreadTable::most_at_once));
 }
 
+TEST_F(EventsTest, EveryThreadAndTimerRunsOrIsReported) {
+    define("STAY", 0, [&](ExecContext& own, auto) {
+        ++runs;
+        return GameValue(own.wait(1h));
+    });
+    constexpr int most = ThreadTable::most_on_their_own, timers = ThreadTable::most_at_once + 1;
+    for (int i = 0; i < timers; ++i) start_timer(context, std::to_string(i), {"STAY"}, 0, true);
+    for (int i = 0; i < most; ++i) start_program_thread(context, std::to_string(i), {"STAY"});
+    register_event(context, "one more", {"STAY"}, true);
+    fire_event(context, "one more", {});
+    wait_for([&] { return runs == timers + most + 1; });
+    start_program_thread(context, "too many", {"STAY"});
+    EXPECT_THAT(errors(), ElementsAre("CALL THREAD: A program runs at most 1000 threads at once"));
+    program.end();
+}
+
 TEST_F(EventsTest, TimersKeepTimeUntilTheyAreStopped) {
     define("TICK", 0, [&](ExecContext&, auto) { return GameValue(++runs); });
     std::atomic<int> others = 0;

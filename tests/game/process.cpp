@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <stdexcept>
 
 namespace vorex {
@@ -76,6 +77,14 @@ std::string Process::output() {
 
 void Process::signal(int number) {
     if (!ended) ::kill(id, number);
+}
+
+void Process::limit(decltype(RLIMIT_AS) resource, rlim_t most) {
+    rlim_t pages = 0;
+    if (resource == RLIMIT_AS) std::ifstream("/proc/" + std::to_string(id) + "/statm") >> pages;
+    most += pages * rlim_t(::getpagesize());
+    const rlimit both{most, most};
+    if (::prlimit(id, resource, &both, nullptr)) throw std::runtime_error("no limit");
 }
 
 int Process::status() {

@@ -1,6 +1,7 @@
 // One of the project's programs, started as a user would, and a folder with a game for it.
 #pragma once
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/types.h>
 
 #include <condition_variable>
@@ -35,6 +36,8 @@ public:
     std::string output();
 
     void signal(int number);
+    /// As `ulimit` would have. The address space counts from what it has taken by now.
+    void limit(decltype(RLIMIT_AS) resource, rlim_t most);
     /// Waits for its end; 128 and the signal's number if one ended it, -1 if it doesn't end.
     int status();
 

@@ -48,6 +48,7 @@ public:
     /// Waits for its end.
     int status() { return process->status(); }
     void signal(int number) { process->signal(number); }
+    void limit(decltype(RLIMIT_AS) resource, rlim_t most) { process->limit(resource, most); }
 
 private:
     void start();
@@ -80,6 +81,7 @@ public:
 
     void send(const std::string& text);
     void send(const GfxEvent& event);
+    void send_binary(const std::string& message) { client.frame(0x82, message); }
     /// What a client's EVENT SERVER and EVENT HOST become.
     void signal_own(std::string name, std::vector<SignalValueProto> arguments = {});
     void signal_host(std::string name, std::vector<SignalValueProto> arguments = {});

@@ -128,11 +128,11 @@ TEST(Handlers, ofTheHostRunThereAtOnceAndForSignals) {
     party.run(1, 0);  // would be refused its EVENT CLIENTS
     party.run(0, 0);
     EXPECT_EQ(party.client(1).until("Lead"), "Lead()");
-    party.client(1).player->received(PlayerSignalProto{.name = "LEAD", .target = 1});
+    party.client(1).player->received({.name = "LEAD", .target = 1}, "");
     EXPECT_EQ(party.client(1).until("Lead"), "Lead()");
     party.run(0, 1);
     for (const char* name : {"lead", "other"})
-        party.client(1).player->received(PlayerSignalProto{.name = name, .target = 1});
+        party.client(1).player->received({.name = name, .target = 1}, "");
     EXPECT_EQ(party.client(1).until("Other"), "Other()");
 }
 
@@ -144,14 +144,43 @@ TEST(SlotQueue, letsNoClientCrowdOutTheOthers) {
     };
     for (std::size_t i = 0; i < SlotQueue::most_of_client; ++i) ASSERT_TRUE(queue.push({.name = "flood", .client = 1}));
     EXPECT_FALSE(queue.push({.name = "flood", .client = 1}));
+    for (std::size_t i = 0; i < SlotQueue::most_running; ++i) ASSERT_EQ(next(), "flood");
     EXPECT_TRUE(queue.push({.name = "other", .client = 2}));
     EXPECT_TRUE(queue.push({.name = "program"}));
-    for (std::size_t i = 0; i < SlotQueue::most_running; ++i) ASSERT_EQ(next(), "flood");
+    EXPECT_EQ(next(), "other");
     EXPECT_EQ(next(), "program");
     EXPECT_EQ(next(), "nothing");
-    queue.client_event_ended();
+    queue.client_event_ended(1, 0);
+    EXPECT_EQ(next(), "nothing") << "the other client's handler has taken a place";
+    EXPECT_TRUE(queue.push({.name = "other", .client = 2}));
+    queue.client_event_ended(1, 0);
+    EXPECT_EQ(next(), "other");
+    queue.client_event_ended(1, 0);
     EXPECT_EQ(next(), "flood");
-    EXPECT_TRUE(queue.push({.name = "flood", .client = 1}));
+
+    queue.client_replaced(1);
+    EXPECT_TRUE(queue.push({.name = "newcomer", .client = 1}));
+    queue.client_event_ended(1, 0);
+    EXPECT_EQ(next(), "newcomer");
+}
+
+TEST(SlotQueue, boundsTheBytesOfEachClient) {
+    SlotQueue queue;
+    const SlotEvent large{.client = 1, .payload = std::string(1 << 20, 'x')};
+    const auto count = [](auto step) {
+        int done = 0;
+        while (step()) ++done;
+        return done;
+    };
+    const auto push = [&] { return queue.push(large); };
+    const auto start = [&] { return queue.next({}, {}).has_value(); };
+    EXPECT_EQ(count(push), 4);
+    EXPECT_EQ(count(start), 4);
+    EXPECT_EQ(count(push), 4);
+    EXPECT_EQ(count(start), 0);
+    queue.client_event_ended(1, large.payload.size());
+    EXPECT_EQ(count(start), 1);
+    EXPECT_TRUE(queue.push({.client = 2, .payload = large.payload}));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Requests in plain bytes, and what the listener and the routes make of them.
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "test_server.h"
 #include "tests/support/scratch.h"
@@ -236,6 +237,32 @@ TEST(Guards, letOnlyThisMachineIntoTheGameFolder) {
     EXPECT_EQ(status(state, "::1"), 200);
     EXPECT_EQ(status(state, "::ffff:127.0.0.1"), 403);
     EXPECT_EQ(status(state, "192.0.2.1"), 403);
+}
+
+TEST(Http, trustsNoAnnouncedSizeAndNoTarget) {
+    const TestServer server(routes);
+    for (const std::string start : {"POST /body", "POST /nowhere", "OPTIONS /body", "OPTIONS *", "PUT /users/7"})
+        for (const std::string size : {"2097153", "600000000", "2305843009213693952"})
+            EXPECT_THAT(answer_to(server, start + " HTTP/1.1\r\nContent-Length: " + size + "\r\n\r\n"),
+                        StartsWith("HTTP/1.1 413 "))
+                << start << size;
+    EXPECT_THAT(answer_to(server, "POST /x HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2000000000000000\r\nx"),
+                StartsWith("HTTP/1.1 413 "));
+    for (const char* target : {"?", "*", "xvalues"})
+        EXPECT_THAT(answer_to(server, simple("GET", target)), StartsWith("HTTP/1.1 400 ")) << target;
+}
+
+TEST(Http, givesABodyOneDeadline) {
+    using namespace std::chrono_literals;
+    TestServer server(routes);
+    server.listener = *Listener::open(server.router, "127.0.0.1:0", 200ms);
+    Client slow(server);
+    slow.send("POST /body HTTP/1.1\r\nContent-Length: 1000\r\nConnection: close\r\n\r\n");
+    const std::jthread dripping([&](const std::stop_token& stop) {
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms)) slow.send("x");
+    });
+    EXPECT_EQ(slow.read_all(), "");
+    EXPECT_TRUE(slow.has_ended());
 }
 
 }  // namespace

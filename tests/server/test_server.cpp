@@ -12,7 +12,7 @@ struct StandInGate::Player : JoinedPlayer {
 
     std::uint8_t slot() const override { return std::uint8_t(number); }
     void received(InboundMessage message) override { note("got " + record::to_json(message)); }
-    void received(PlayerSignalProto signal) override {
+    void received(SignalHead signal, std::string_view) override {
         note("signals " + signal.name + " to " + std::to_string(signal.target));
     }
     void left() override {

@@ -102,6 +102,7 @@ TEST(Tokens, AreNotNeededInSimulationMode) {
     EXPECT_EQ(join(today, R"({"name":"Bob"})", "Ann"), "Bob sim_Bob");
     EXPECT_EQ(join(today, R"({"name":1})", "Ann"), "Ann sim_Ann");
     EXPECT_EQ(join(tomorrow, none, "Ann"), "Ann sim_Ann");
+    EXPECT_EQ(join(tomorrow, none, none), "Player2 sim_Player2");
 }
 
 }  // namespace

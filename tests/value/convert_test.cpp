@@ -35,7 +35,7 @@ TEST(Json, IsWrittenBySerialize) {
         {nan, "null"},
         {coordinate({2, nan, 1.5}), "[2,null,1.5]"},
         {make_list({}), "[]"},
-        {make_array({1, 2, 3, 4, 5, 6}, {2, 3}), "[[1,4],[2,5],[3,6]]"},
+        {make_array({1, 2, 3, 4, 5, 6}, {2, 3}), "[[1,2,3],[4,5,6]]"},
         {make_object({{"Name\"ÄB", 1}, {"HP", make_list({"x"})}}), R"({"name\"äb":1,"hp":["x"]})"},
         {make_object(), "{}"},
         {GameValue::make<Promise>(1), "null"}};
@@ -61,6 +61,7 @@ TEST(Json, KeepsTheKindsOfNumbers) {
         {"9223372036854775807", "INTEGER 9223372036854775807"},
         {"18446744073709551615", "FLOAT 18446744073709552000"},
         {"[[1, 2], [3]]", "ARRAY [[1, 2], [3]]"},
+        {"[[1, 2, 3], [4, 5, 6]]", "ARRAY [[1, 2, 3], [4, 5, 6]]"},
         {"[[1], 2]", "ARRAY [[1], 2]"},
         {R"({"b": 1, "a": 2, "b": 3})", "OBJECT {a: 2, b: 3}"}};
     for (const auto& [text, told] : cases) {

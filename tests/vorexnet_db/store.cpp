@@ -269,4 +269,29 @@ TEST_P(Store, BindsParametersByTheirNumbers) {
                 ElementsAre(StoreValue(-2), StoreValue("one"), StoreValue(-2)));
 }
 
+TEST_P(Store, LetsNoSaveThatFailsTakeAnotherAlong) {
+    auto driver = (open(), connect());
+    // A full disk ends SQLite's whole transaction. Postgres refuses the zero bytes.
+    if (!on_postgres()) {
+        ASSERT_TRUE(driver->query("PRAGMA max_page_count = 200", {}));
+    }
+    const std::string too_much(2 << 20, '\0');
+    ServerStore store(std::move(driver), "");
+    const auto reader = open();
+    std::vector<std::jthread> players;
+    for (int player = 0; player < 24; ++player)
+        players.emplace_back([&, player] {
+            const FileOwner owner{std::to_string(player)};
+            for (const char* content : {"first", "second", "third"}) {
+                const bool is_good = player % 8 > 1;
+                const Result<> saved = player % 8 == 0 ? store.save_file(owner, "save", too_much)
+                                                       : store.save_file(owner, "save", content, is_good ? 100 : 1);
+                EXPECT_EQ(bool(saved), is_good);
+                EXPECT_EQ(store.load_file(owner, "save")->value_or(""), is_good ? content : "");
+            }
+        });
+    players.clear();
+    EXPECT_EQ(reader->load_file({"23"}, "save")->value_or(""), "third");
+}
+
 }  // namespace

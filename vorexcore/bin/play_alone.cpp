@@ -1,3 +1,4 @@
+#include <csignal>
 #include <cstdio>
 
 #include "vorexcore/slots/alone.h"
@@ -12,6 +13,7 @@ int main(int count, char** arguments) {
         return 2;
     }
     setvbuf(stdout, nullptr, _IOLBF, 0);
+    std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow fails as on a full disk
     const auto code = vorex::play_alone(arguments[1]);
     if (code) return static_cast<int>(*code);
     std::fprintf(stderr, "%s\n", code.error().c_str());

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <numbers>
+#include <unordered_set>
 
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/builtins/grid.h"
@@ -64,8 +65,10 @@ std::vector<GameValue> elements(const GameValue& value) {
 }
 
 GameValue choose(const Call& call) {
-    const auto values = elements(call[0]);
-    return values.empty() ? 0 : values[static_cast<std::size_t>(random(call) * static_cast<double>(values.size()))];
+    const auto* array = call[0].get_if<Array>();
+    const auto size = static_cast<double>(array ? array->size() : 0);
+    const GameValue chosen = size == 0 ? GameValue() : array->get_at(static_cast<std::size_t>(random(call) * size));
+    return chosen.is_set() ? chosen : 0;
 }
 
 GameValue choose_weighted(const Call& call) {
@@ -123,19 +126,16 @@ GameValue see(const Call& call) {
 GameValue fill(const Call& call) {
     const Cell start = cell(call, 1);
     const std::int32_t wanted = to_cell_number(call.number(2));
-    auto grid = Grid::of(call[0]);
+    const auto grid = Grid::of(call[0]);
     if (!grid || !grid->contains(start) || (*grid)[start] != wanted) return 0;
 
     // A cell is marked when it is found, so that none is found twice, whatever value is wanted.
-    std::vector<bool> found(grid->cells.size());
+    std::unordered_set<std::size_t> found = {grid->place(start)};
     std::vector<Cell> cells = {start};
-    found[grid->place(start)] = true;
     for (std::size_t next = 0; next < cells.size(); ++next) {
         const Cell at = cells[next];
         for (const Cell beside : {Cell{at.x + 1, at.y}, {at.x - 1, at.y}, {at.x, at.y + 1}, {at.x, at.y - 1}}) {
-            if (!grid->contains(beside) || (*grid)[beside] != wanted || found[grid->place(beside)]) continue;
-            found[grid->place(beside)] = true;
-            cells.push_back(beside);
+            if (grid->contains(beside) && (*grid)[beside] == wanted && found.insert(grid->place(beside)).second) cells.push_back(beside);
         }
     }
     for (const Cell at : cells) call[0].as<Array>().set(std::array<std::int64_t, 2>{at.x, at.y}, -1);

@@ -14,13 +14,12 @@ std::optional<Grid> Grid::of(const GameValue& value) {
     const auto* array = value.get_if<Array>();
     const Shape shape = array ? array->shape() : Shape();
     if (shape.size() != 2) return {};
-    Grid grid;
-    grid.width = shape[0], grid.height = shape[1];
-    const auto elements = array->elements();
-    grid.cells.resize(grid.width * grid.height);
-    for (std::size_t i = 0; i < std::min(elements.size(), grid.cells.size()); ++i)
-        grid.cells[i] = to_cell_number(to_f64(elements[i]));
-    return grid;
+    return Grid{*array, shape[0], shape[1]};
+}
+
+std::int32_t Grid::operator[](Cell cell) const {
+    const std::int64_t index[] = {cell.x, cell.y};
+    return to_cell_number(to_f64(array.get(index)));
 }
 
 namespace {
@@ -80,8 +79,8 @@ std::vector<Cell> find_path(const Grid& grid, Cell start, Cell end) {
         return 10 * (std::abs(std::int64_t(cell.x) - end.x) + std::abs(std::int64_t(cell.y) - end.y));
     };
 
-    std::vector<std::int32_t> costs(grid.cells.size(), unknown);
-    std::vector<std::uint8_t> came_by(grid.cells.size(), nowhere);  // the step that led here
+    std::vector<std::int32_t> costs(grid.width * grid.height, unknown);
+    std::vector<std::uint8_t> came_by(costs.size(), nowhere);  // the step that led here
     OpenList open;
     costs[grid.place(start)] = 0;
     open.push({guess(start), start});
@@ -91,9 +90,9 @@ std::vector<Cell> find_path(const Grid& grid, Cell start, Cell end) {
         if (cell == end) break;
         for (std::uint8_t step = 0; step < std::size(steps); ++step) {
             const Cell next{cell.x + steps[step].x, cell.y + steps[step].y};
-            if (!grid.open(next)) continue;
+            if (!grid.contains(next)) continue;
             const std::int32_t cost = costs[grid.place(cell)] + (step < 4 ? 10 : 14);
-            if (cost >= costs[grid.place(next)]) continue;
+            if (cost >= costs[grid.place(next)] || !grid.open(next)) continue;
             costs[grid.place(next)] = cost;
             came_by[grid.place(next)] = step;
             open.push({cost + guess(next), next});

@@ -14,7 +14,7 @@ struct Cell {
     bool operator==(const Cell&) const = default;
 };
 
-/// A copy of such an array as whole numbers.
+/// Such an array, read as whole numbers where it lies. It must outlive this.
 class Grid {
 public:
     /// Nothing if the value is no array of two dimensions.
@@ -24,11 +24,11 @@ public:
         return cell.x >= 0 && cell.y >= 0 && std::size_t(cell.x) < width && std::size_t(cell.y) < height;
     }
     std::size_t place(Cell cell) const { return std::size_t(cell.x) * height + std::size_t(cell.y); }
-    std::int32_t& operator[](Cell cell) { return cells[place(cell)]; }
-    bool open(Cell cell) const { return contains(cell) && cells[place(cell)] == 0; }
+    std::int32_t operator[](Cell cell) const;
+    bool open(Cell cell) const { return contains(cell) && (*this)[cell] == 0; }
 
-    std::size_t width = 0, height = 0;
-    std::vector<std::int32_t> cells;  // in the order of the array
+    const Array& array;
+    const std::size_t width, height;
 };
 
 /// Without its fraction, within 32 bits, and 0 for what is no number.

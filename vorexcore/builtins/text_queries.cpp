@@ -1,11 +1,10 @@
 #include "vorexcore/builtins/text_queries.h"
 
-#include <re2/re2.h>
-
 #include "vorexcore/jmespath/jmespath.h"
 #include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
 #include "vorexrecord/json.h"
+#include "vorexcore/builtins/regex.h"
 
 namespace vorex {
 
@@ -33,11 +32,9 @@ GameValue match(const BuiltinCall& call) { return glob_match(call.text(0), call.
 
 GameValue regex(const BuiltinCall& call) {
     const Shown text = call.text(0), pattern = call.text(1);
-    RE2::Options options;
-    options.set_log_errors(false);
-    const RE2 expression(re2::StringPiece(pattern->data(), pattern->size()), options);
-    if (expression.ok()) return RE2::PartialMatch(re2::StringPiece(text->data(), text->size()), expression);
-    return call.refuse('"' + std::string(*pattern) + "\" is not a valid regular expression: " + expression.error(),
+    const Result<bool> found = regex_search(text, pattern);
+    if (found) return *found;
+    return call.refuse('"' + std::string(*pattern) + "\" is not a valid regular expression: " + found.error(),
                        "Check the pattern's brackets, parentheses and escapes; a literal special character needs a "
                        "backslash, e.g. \\. for a dot.");
 }

@@ -6,39 +6,34 @@
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/eval/types.h"
+#include "vorexcore/eval/sums.h"
 
 namespace vorex {
 namespace {
 
 // args[0] is the place, args[1] the value.
 
-void assign_variable(const Stmt& s, ExecContext& c) { c.assign(s.slot, *s.symbol, s.args[1].eval(c)); }
+// A value that failed, or that a stop cut short, is a placeholder: other threads must never find that in its place.
+void assign_variable(const Stmt& s, ExecContext& c) {
+    GameValue value = s.args[1].eval(c);
+    if (!c.stopped()) c.assign(s.slot, *s.symbol, std::move(value));
+}
 void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1].eval(c), c); }
 
-/// text$ = text$ + more: grows the text where it lies if only this variable holds it. A text that a loop builds would
-/// else be copied each time.
-[[gnu::noinline]] void add_to_anything(const Stmt& s, ExecContext& c) {
-    const Expr &left = s.args[1].items[0], &right = s.args[1].items[1];
-    const GameValue before = left.eval(c);
-    const GameValue* more = at_hand(right, c);
-    GameValue evaluated;
-    if (!more) more = &(evaluated = right.eval(c));
-    const auto grow = [&](GameValue& there) {
-        return there.is_text() && &there.text() == &before.text() && append_in_place(there, *more, 2);
-    };
-    if (before.is_text() && !c.is_constant(*s.symbol, *c.control.frame)) {
-        GameValue& local = c.control.slots[s.slot];
-        if (local.is_set() ? grow(local) : s.symbol->global.with(grow)) return;
-    }
-    c.assign(s.slot, *s.symbol, operate(Op::Add, before, *more, c));
+/// place = place + more + ...: a text grows where it lies, or one that a loop builds would be copied each time.
+[[gnu::noinline]] void add_to_place(const Stmt& s, ExecContext& c) {
+    Sum sum(s.args[1], c);
+    if (sum.more.is_set())
+        append_to(s.args[0], sum.first, sum.more, c);
+    else
+        assign_to(s.args[0], std::move(sum.first), c);
 }
 
 [[gnu::noinline]] void add_to_float(const Stmt& s, ExecContext& c) {
     const double before = c.control.slots[s.slot].as_float();
     const GameValue more = s.args[1].items[1].eval(c);
-    c.assign(s.slot, *s.symbol,
-             more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c)
-                              : operate_slowly(Op::Add, before, more, c));
+    GameValue sum = more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c) : operate_slowly(Op::Add, before, more, c);
+    if (!c.stopped()) c.assign(s.slot, *s.symbol, std::move(sum));
 }
 
 void add_to_variable(const Stmt& s, ExecContext& c) {
@@ -49,7 +44,7 @@ void add_to_variable(const Stmt& s, ExecContext& c) {
             if (const double sum = local.as_float() + more->as_float(); std::isfinite(sum)) return void(local = sum);
         if (local.is_text() && append_in_place(local, *more)) return;
     }
-    return local.is_float() ? add_to_float(s, c) : add_to_anything(s, c);
+    return local.is_float() ? add_to_float(s, c) : add_to_place(s, c);
 }
 
 [[gnu::noinline]] void assign_any_element(const Expr& place, GameValue& value, ExecContext& c) {
@@ -63,6 +58,7 @@ void add_to_variable(const Stmt& s, ExecContext& c) {
     } else {
         for (std::size_t i = 0; i < count; ++i) at[i] = eval_index(place.items[i], c);
     }
+    if (c.stopped()) return;
     const bool stored = look_at_variable(place, c, [&](const GameValue& into) {
         Array* array = into.get_if<Array>();
         return array && array->exchange(std::span(at.data(), count), value);
@@ -73,14 +69,26 @@ void add_to_variable(const Stmt& s, ExecContext& c) {
     store_element(place, indices, std::move(value), c);
 }
 
-void assign_element(const Stmt& s, ExecContext& c) {
-    const Expr& place = s.args[0];
-    GameValue value = s.args[1].eval(c);
+[[gnu::always_inline]] inline void put_element(const Expr& place, GameValue& value, ExecContext& c) {
+    if (c.stopped()) return;
     // Most often a list of the running call, and an index that is at hand.
     Array* array = c.control.slots[place.slot].get_if<Array>();
     if (const GameValue* index = array && place.items.size() == 1 ? at_hand(place.items[0], c) : nullptr)
         if (const std::int64_t at = to_i64(*index); array->exchange(std::span(&at, 1), value)) return;
     assign_any_element(place, value, c);
+}
+
+void assign_element(const Stmt& s, ExecContext& c) {
+    GameValue value = s.args[1].eval(c);
+    put_element(s.args[0], value, c);
+}
+
+void add_to_element(const Stmt& s, ExecContext& c) {
+    Sum sum(s.args[1], c);
+    if (sum.more.is_set())
+        append_to(s.args[0], sum.first, sum.more, c);
+    else
+        put_element(s.args[0], sum.first, c);
 }
 
 struct TypedAssignment : StmtDetail {
@@ -99,10 +107,13 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     Expr place = b.place(pair.child());
     Expr value = b.expression(pair.find(classic::expression));
     const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
-    const bool sum = value.kind == ExprKind::Binary && value.op == Op::Add && value.items[0].kind == ExprKind::Var &&
-                     value.items[0].symbol == place.symbol;
-    made.run = plain ? (sum ? add_to_variable : assign_variable) : assign_place;
-    if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= 4) made.run = assign_element;
+    const bool sum = adds_to(place, value);
+    if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= 4)
+        made.run = sum ? add_to_element : assign_element;
+    else if (!sum)
+        made.run = plain ? assign_variable : assign_place;
+    else
+        made.run = plain && value.kind == ExprKind::Binary && value.items[0].kind == ExprKind::Var ? add_to_variable : add_to_place;
     if (const Pair clause = pair.find(classic::as_type_clause)) {
         auto typed = std::make_shared<TypedAssignment>(clause.child().trimmed());
         if (const Pair dimensions = clause.find(classic::as_type_dims))
@@ -141,6 +152,7 @@ void build_erase(Pair pair, Stmt& made, Builder& b) {
 void append(const Stmt& s, ExecContext& c, const char* statement) {
     GameValue value = s.args[1].eval(c);
     const GameValue list = s.args[0].eval(c);
+    if (c.stopped()) return;
     Array* array = list.get_if<Array>();
     if (!array) return store(s.args[0], make_list({std::move(value)}), c);
     if (array->rank() > 1)

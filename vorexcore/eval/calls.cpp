@@ -119,9 +119,11 @@ private:
         return 0;
     }
     std::array<GameValue, 4> few;
-    if (arguments.size() > few.size()) return call_builtin(builtin, eval_all(arguments, c), c);
+    // Some builtins change a list or ask a web server, which no placeholder may reach.
+    const auto call_with = [&](std::span<const GameValue> values) { return c.stopped() ? GameValue() : call_builtin(builtin, values, c); };
+    if (arguments.size() > few.size()) return call_with(eval_all(arguments, c));
     for (std::size_t i = 0; i < arguments.size(); ++i) few[i] = arguments[i].eval(c);
-    return call_builtin(builtin, std::span<const GameValue>(few.data(), arguments.size()), c);
+    return call_with(std::span(few.data(), arguments.size()));
 }
 
 [[gnu::noinline]] GameValue call_builtin(const Builtin& builtin, std::span<const Expr> arguments, ExecContext& c) {
@@ -138,7 +140,8 @@ const Function* function_of(const Symbol& name) { return name.function.load(std:
         refuse_count(hosted, arguments.size(), c);
         return 0;
     }
-    return hosted(c, eval_all(arguments, c), {.fresh_budget = false});
+    std::vector<GameValue> values = eval_all(arguments, c);
+    return c.stopped() ? GameValue() : hosted(c, std::move(values), {.fresh_budget = false});
 }
 
 /// Where no function has the name: an element of the variable, if it has any.
@@ -351,6 +354,7 @@ GameValue call_async(const Expr& e, ExecContext& c) {
     static std::atomic<std::uint64_t> last_promise{0};
     const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
     std::vector<GameValue> arguments = eval_all(e.items, c);
+    if (c.stopped()) return 0;
     const Callable callable = find_callable(c.program, name.name);
     const Builtin* builtin = callable ? nullptr : name.builtin.load();
     if (!callable && !builtin) {

@@ -65,7 +65,7 @@ void redim(const Stmt& s, ExecContext& c) {
             continue;
         }
         const auto shape = shape_of_variable(declared, c);
-        if (!shape) continue;
+        if (!shape || c.stopped()) continue;
         const GameValue held = declared.variable.eval(c);
         if (Array* array = held.get_if<Array>(); !array || array->is_view())
             store(declared.variable, make_filled_array(*shape, fill), c);
@@ -100,6 +100,7 @@ bool refuse_variable(const Expr& name, ExecContext& c) {
 
 /// One that a call defines is gone with the call, and its name is free again.
 void define_constant(const Expr& name, GameValue value, ExecContext& c) {
+    if (c.stopped()) return;
     if (c.control.frame == &c.control.base) {
         Symbol& symbol = name.qualified ? *name.qualified : *name.symbol;
         symbol.global.store(std::move(value));

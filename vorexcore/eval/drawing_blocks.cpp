@@ -11,7 +11,9 @@ namespace {
 
 template <bool fast>
 void scene(const Stmt& s, ExecContext& c) {
-    begin_scene(c, display(s.args[0].eval(c)), fast);
+    const std::string name = display(s.args[0].eval(c));
+    if (c.stopped()) return;
+    begin_scene(c, name, fast);
     run_block(s.blocks[0], c);
     end_scene(c);
 }
@@ -29,7 +31,7 @@ void memory_buffer(const Stmt& s, ExecContext& c) {
     BufferArguments given{s.args[0].eval(c)};
     if (s.args.size() > 2) given.width = s.args[1].eval(c), given.height = s.args[2].eval(c);
     if (has_source) given.from = s.args.back().eval(c);
-    if (!begin_memory_buffer(c, given)) return;
+    if (c.stopped() || !begin_memory_buffer(c, given)) return;
     run_block(s.blocks[0], c);
     c.position = &s.at;  // what fails now isn't the fault of the body's last statement
     end_memory_buffer(c);

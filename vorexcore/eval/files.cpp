@@ -23,7 +23,8 @@ bool worked(const Result<T>& result, std::string_view statement, ExecContext& c)
 
 void define_data(const Stmt& s, ExecContext& c) {
     const std::string name = display(s.args[0].eval(c));
-    c.program.files->define_data(name, eval_all(std::span(s.args).subspan(1), c));
+    std::vector<GameValue> values = eval_all(std::span(s.args).subspan(1), c);
+    if (!c.stopped()) c.program.files->define_data(name, std::move(values));
 }
 
 void build_data(Pair pair, Stmt& made, Builder& b) {
@@ -35,22 +36,22 @@ void build_data(Pair pair, Stmt& made, Builder& b) {
 
 // ---- OPEN and CLOSE ----
 
-void open_data(const Stmt& s, ExecContext& c) {
-    worked(c.program.files->open_data(s.variant, display(s.args[0].eval(c))), "OPEN DATA", c);
+void open_block(const Stmt& s, ExecContext& c) {
+    open_data(c, s.variant, display(s.args[0].eval(c)));
 }
 
 template <FileMode mode>
 void open_file(const Stmt& s, ExecContext& c) {
     if (mode != FileMode::Input && refuse_file_writing(c, "OPEN FOR OUTPUT/APPEND")) return;
     std::string path = display(s.args[0].eval(c));
-    if (refuse_handle_in_use(c, s.variant, "OPEN")) return;
+    if (c.stopped() || refuse_handle_in_use(c, s.variant, "OPEN")) return;
     worked(c.program.files->open(s.variant, std::move(path), mode, *c.program.loader), "OPEN", c);
 }
 
 void build_open(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
     made.variant = Builder::handle(pair.find(classic::file_handle));
-    made.run = open_data;
+    made.run = open_block;
     if (const Pair mode = pair.find(classic::file_mode)) {
         const std::string word = Builder::name(mode);
         made.run = word == "OUTPUT"   ? open_file<FileMode::Output>
@@ -130,7 +131,7 @@ void print_file(const Stmt& s, ExecContext& c) {
         if (&item != &s.args.front()) line += ' ';
         display(line, item.eval(c));
     }
-    worked(c.program.files->write_line(s.variant, std::move(line)), "PRINT #", c);
+    if (!c.stopped()) worked(c.program.files->write_line(s.variant, std::move(line)), "PRINT #", c);
 }
 
 void build_print_file(Pair pair, Stmt& made, Builder& b) {

@@ -1,5 +1,7 @@
 #include "vorexcore/eval/load.h"
 
+#include <algorithm>
+
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/multiplayer.h"
 #include "vorexcore/eval/patterns.h"
@@ -33,6 +35,39 @@ public:
     const std::optional<VorexnetBlock> block;
 };
 
+/// The report for a file that leaves a block open, judged by its own lines alone.
+std::optional<std::string> open_block_report(const ProgramText& source, const SourceLine& end) {
+    std::vector<std::string_view> own(end.line);  // its IMPORT lines stay empty
+    std::string_view rest = source.text;
+    for (const SourceLine& line : source.lines) {
+        const std::string_view written = rest.substr(0, rest.find('\n'));
+        if (line.file == end.file && line.line <= end.line) own[line.line - 1] = written;
+        rest.remove_prefix(written.size() + 1);
+    }
+    std::string text;
+    std::vector<LineOrigin> origins;
+    for (const std::string_view line : own) {
+        (text += line) += '\n';
+        origins.push_back({*end.file, static_cast<std::uint32_t>(origins.size() + 1)});
+    }
+    const ParsedText parsed = classic_grammar().parse(classic::program, text);
+    if (parsed || parsed.error().position < text.size()) return {};
+    origins.push_back({*end.file, end.line});  // the parser stops behind the last line
+    return format_parse_error(parsed.error().text, origins);
+}
+
+/// A block that one file leaves open swallows the files behind it, so that the parser fails far from the fault.
+std::string parse_report(const ProgramText& source, const SyntaxError& error) {
+    const auto not_reached = std::span(source.lines).subspan(std::min<std::size_t>(error.line - 1, source.lines.size()));
+    for (const SourceLine& end : source.ends)
+        if (std::ranges::find(not_reached, end.file, &SourceLine::file) == not_reached.end())
+            if (auto report = open_block_report(source, end)) return std::move(*report);
+    std::vector<LineOrigin> origins;
+    for (const SourceLine& line : source.lines) origins.push_back({*line.file, line.line});
+    if (!origins.empty()) origins.push_back(origins.back());
+    return format_parse_error(error.text, origins);
+}
+
 }  // namespace
 
 Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::path& folder,
@@ -41,9 +76,7 @@ Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::p
     if (!source) return Failure{import_error_text(source.error())};
     auto loaded = std::make_shared<const BasicProgram>(*std::move(source));
     if (loaded->parsed) return loaded;
-    std::vector<LineOrigin> origins;
-    for (const SourceLine& line : loaded->source.lines) origins.push_back({*line.file, line.line});
-    return Failure{format_parse_error(loaded->parsed.error().text, origins)};
+    return Failure{parse_report(loaded->source, loaded->parsed.error())};
 }
 
 void equip_basic(Program& program) {

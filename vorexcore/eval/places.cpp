@@ -9,6 +9,8 @@
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/eval/operators.h"
+#include "vorexcore/value/appending.h"
 
 namespace vorex {
 
@@ -154,6 +156,7 @@ void store_member_of_element(const Expr& owner, const std::string& name, GameVal
     const std::vector<GameValue> indices = eval_all(element.indices, c);
     const GameValue from = container_at(*element.container, c);
     const GameValue into = container_in(from, indices, *element.container, false, c);
+    if (c.stopped()) return;
     if (Object* object = into.get_if<Object>()) return object->set_any_case(name, std::move(value));
     if (from.kind() == Kind::ARRAY && into.is_set())
         c.report(Report::member_set_on_element,
@@ -192,6 +195,7 @@ void store_element_of(const Expr& container, const std::vector<GameValue>& indic
     if (container.kind == ExprKind::Deref)
         return store_element_of(place_behind(container, c), indices, std::move(value), c);
     const GameValue into = container_at(container, c);
+    if (c.stopped()) return;
     if (Object* object = into.get_if<Object>(); object && indices.size() == 1)
         return object->set_any_case(key_of(indices[0]), std::move(value));
     Array* array = into.get_if<Array>();
@@ -202,9 +206,72 @@ void store_element_of(const Expr& container, const std::vector<GameValue>& indic
     c.report(Report::index_out_of_bounds_plain, {is_field ? container.symbol->name : "<nested array>", joined(at)});
 }
 
+// ---- texts that grow where they lie: false, and nothing has changed, where the sum must be stored as usual ----
+
+/// Every variable that assign() would store into holds the text.
+bool grow_variable(const Expr& variable, const GameValue& before, const GameValue& more, ExecContext& c) {
+    const Expr* name = &variable;
+    const Frame* frame = c.control.frame;
+    std::uint32_t places = 1;
+    for (;; ++places, frame = frame->caller) {
+        if (c.is_constant(*name->symbol, *frame)) return false;
+        const Expr* behind = variable_behind(*name, *frame);
+        if (!behind) break;
+        if (!is_same_text(frame->slots[name->slot], before)) return false;
+        name = behind;
+    }
+    const auto grow = [&](GameValue& there) { return append_if_same(there, before, more, places); };
+    if (GameValue& local = frame->slots[name->slot]; local.is_set()) return grow(local);
+    Symbol& outer = name->qualified && name->qualified->global.is_set() ? *name->qualified : *name->symbol;
+    return !c.is_constant(outer, *frame) && outer.global.with(grow);
+}
+
+/// Evaluating it once more does no harm: it calls nothing, and names no record that players share.
+bool is_only_read(const Expr& e) {
+    if (e.kind == ExprKind::AsyncCall || e.kind == ExprKind::Deref || e.kind == ExprKind::Fault) return false;
+    if (e.kind != ExprKind::MemberAccess && e.symbol && e.symbol->pseudo) return false;
+    if (e.kind == ExprKind::FuncCall && (is_callable(*e.symbol) || (e.qualified && is_callable(*e.qualified))))
+        return false;
+    return std::ranges::all_of(e.items, is_only_read);
+}
+
+bool grow_member(const Expr& place, const GameValue& before, const GameValue& more, ExecContext& c) {
+    if (dotted_variable(place).is_set())
+        return !c.is_constant(*place.qualified, *c.control.frame) &&
+               place.qualified->global.with([&](GameValue& there) { return append_if_same(there, before, more); });
+    if (!is_only_read(place.items[0])) return false;
+    const GameValue owner = is_name(place.items[0]) ? place.items[0].eval(c) : container_at(place.items[0], c);
+    Object* object = owner.get_if<Object>();
+    return object && object->append_any_case(place.symbol->name, before, more);
+}
+
+bool grow_element(const Expr& container, const std::vector<GameValue>& indices, const GameValue& before,
+                  const GameValue& more, ExecContext& c) {
+    if (c.stopped() || !is_only_read(container)) return false;
+    const GameValue into = container_at(container, c);
+    if (Array* array = into.get_if<Array>()) return array->append_at(places(indices), before, more);
+    Object* object = into.get_if<Object>();
+    return object && indices.size() == 1 && object->append_any_case(key_of(indices[0]), before, more);
+}
+
 }  // namespace
 
+void append_to(const Expr& place, const GameValue& before, const GameValue& more, ExecContext& c) {
+    if (c.stopped()) return;
+    if (place.kind == ExprKind::FuncCall || place.kind == ExprKind::Index) {
+        const Element element(place);
+        const std::vector<GameValue> indices = eval_all(element.indices, c);
+        if (!grow_element(*element.container, indices, before, more, c))
+            store_element(place, indices, operate(Op::Add, before, more, c), c);
+        return;
+    }
+    if (place.kind == ExprKind::Var && grow_variable(place, before, more, c)) return;
+    if (place.kind == ExprKind::MemberAccess && grow_member(place, before, more, c)) return;
+    assign_to(place, operate(Op::Add, before, more, c), c);
+}
+
 void store(const Expr& place, GameValue value, ExecContext& c) {
+    if (c.stopped()) return;
     switch (place.kind) {
         case ExprKind::Var: return assign(place, std::move(value), c);
         case ExprKind::Named: return c.assign_by_name(place.symbol->name, std::move(value));
@@ -217,10 +284,12 @@ void store(const Expr& place, GameValue value, ExecContext& c) {
 }
 
 void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
+    if (c.stopped()) return;
     store_element_of(*Element(place).container, indices, std::move(value), c);
 }
 
 void assign_to(const Expr& place, GameValue value, ExecContext& c) {
+    if (c.stopped()) return;
     if (place.kind == ExprKind::Var) return assign(place, std::move(value), c, true);
     store(place, std::move(value), c);
 }

@@ -10,9 +10,12 @@
 
 namespace vorex {
 
+// Nothing is stored once the program or the thread was stopped: the value may be a placeholder.
 void store(const Expr& place, GameValue value, ExecContext& context);
 /// The same for an assignment, which alone minds that a BYREF parameter stands for a constant.
 void assign_to(const Expr& place, GameValue value, ExecContext& context);
+/// Assigns the text `before` with `more` behind it. If the place alone still holds `before`, that grows where it lies.
+void append_to(const Expr& place, const GameValue& before, const GameValue& more, ExecContext& context);
 /// Stores into an element whose indices have been evaluated.
 void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& context);
 /// As DIM does: the variable begins anew where the statement stands, whatever lies further out.

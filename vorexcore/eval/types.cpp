@@ -92,16 +92,38 @@ GameValue new_instance(const DeclaredType& type, std::string_view statement, Exe
 
 GameValue coerced(const GameValue& value, const DeclaredType& type, std::size_t& count, ExecContext& c);
 
+/// JSON has no coordinates: each is written as a list of numbers, and an array of them has one dimension more. Gives
+/// the value as it is unless it has that form for an array of this rank; 0 stands for a single coordinate.
+GameValue with_coordinates(const GameValue& value, std::size_t rank) {
+    const auto* array = value.get_if<Array>();
+    if (!array) return value;
+    Shape shape = array->shape();
+    const std::vector<GameValue> numbers = array->elements();
+    if (shape.size() != rank + 1 || numbers.empty() || numbers.size() != element_count(shape) ||
+        !std::ranges::all_of(numbers, &GameValue::is_number))
+        return value;
+    std::vector<GameValue> places;
+    for (auto number = numbers.begin(); number != numbers.end();) {
+        Components place(shape.back());
+        for (double& part : place) part = number++->number();
+        places.push_back(coordinate(std::move(place)));
+    }
+    shape.pop_back();
+    return rank == 0 ? places[0] : make_array(std::move(places), std::move(shape));
+}
+
 /// What a field of a TYPE makes of a value that it is given.
 GameValue for_field(const GameValue& value, const TypeField& field, std::size_t& count, ExecContext& c) {
     const auto one = [&](const GameValue& given) {
+        if (field.type.kind == Kinds::COORDINATE) return with_coordinates(given, 0);
         if (field.type.kind != Kinds::USER) return converted(given, field.type);
         if (given.kind() == Kind::OBJECT) return coerced(given, field.type, count, c);
         c.report(Report::as_field_needs_object, {field.name, field.type.name, kind_name(given)});
         return GameValue::unset();
     };
     if (!field.shape) return one(value);
-    const auto* array = value.get_if<Array>();
+    const GameValue all = field.type.kind == Kinds::COORDINATE ? with_coordinates(value, field.shape->size()) : value;
+    const auto* array = all.get_if<Array>();
     if (!array) return value;
     std::vector<GameValue> elements = array->elements();
     for (GameValue& element : elements) {

@@ -416,6 +416,7 @@ static bool refuse_unread_line(ExecContext& context, std::string_view sql) {
 }
 
 bool define_sql_block(ExecContext& context, std::string_view name, SqlBlock block) {
+    if (context.stopped()) return false;
     if (trim(name).empty()) {
         context.report("SQL", "A SQL block needs a name",
                        "Name it so CALL SQL can find it: SQL \"topScores\" ... END SQL");
@@ -427,6 +428,7 @@ bool define_sql_block(ExecContext& context, std::string_view name, SqlBlock bloc
 }
 
 bool open_database(ExecContext& context, std::string path, bool writable, HandleNumber number) {
+    if (context.stopped()) return false;
     if (writable && refuse_file_writing(context, "OPEN DATABASE")) return false;
     if (refuse_handle_in_use(context, number, "OPEN DATABASE")) return false;
     Program& program = context.program;
@@ -442,6 +444,7 @@ bool open_database(ExecContext& context, std::string path, bool writable, Handle
 }
 
 SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view name, const SqlArguments& arguments) {
+    if (context.stopped()) return {.failed = true};
     Program& program = context.program;
     const auto fail = [&](std::string_view message, std::optional<std::string> hint) {
         context.report("CALL SQL", message, hint);

@@ -1,5 +1,7 @@
 #include "vorexcore/exec/events.h"
 
+#include <fmt/format.h>
+
 #include <cmath>
 
 #include "vorexcore/exec/context.h"
@@ -101,11 +103,13 @@ std::vector<std::shared_ptr<const RenderCallbacks::Entry>> RenderCallbacks::all(
 static std::string handler_threads(std::string_view event) { return "EVENT:" + upper_case(event); }
 
 void register_event(ExecContext& context, std::string_view event, Callback callback, bool takes_arguments) {
+    if (context.stopped()) return;
     context.program.events->set(event, {std::move(callback), takes_arguments});
     if (Scene* scene = context.scene()) scene->events.push_back(upper_case(event));
 }
 
 void register_render(ExecContext& context, std::string_view id, Callback callback) {
+    if (context.stopped()) return;
     context.program.render_callbacks->set(id, std::move(callback));
     if (Scene* scene = context.scene()) scene->renders.push_back(upper_case(id));
 }
@@ -128,7 +132,13 @@ static void run_timer(ExecContext& context, const std::stop_token& asked, const 
     }
 }
 
+static void refuse_one_more(ExecContext& context, std::string_view statement, std::string_view what) {
+    context.report(statement, fmt::format("A program runs at most {} {} at once", ThreadTable::most_on_their_own, what),
+                   "Let one of them look after many things, and STOP those that are no longer needed.");
+}
+
 bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats) {
+    if (context.stopped()) return false;
     if (!std::isfinite(seconds) || seconds < 0) {
         context.report("CALL TIMER", "The interval must be a number of 0 or more, and not infinite",
                        "Say how long to wait, e.g. `CALL TIMER Tick() EVERY 500 MILLISECONDS AS \"tick\"`.");
@@ -139,23 +149,26 @@ bool start_timer(ExecContext& context, std::string_view id, Callback callback, d
     if (Scene* scene = context.scene()) scene->timers.push_back(name);
     Program& program = context.program;
     program.timers->stop(name);
-    program.timers->start(
+    const bool started = program.timers->start_at_once(
         name, ExecContext::make(program, &context, "timer:" + std::string(id)),
         [=, callback = std::move(callback)](ExecContext& own, const std::stop_token& asked) {
             run_timer(own, asked, name, callback, interval, repeats);
         },
         ThreadTable::Stop::when_asked);
-    return true;
+    if (!started) refuse_one_more(context, "CALL TIMER", "timers");
+    return started;
 }
 
 void start_program_thread(ExecContext& context, std::string_view id, Callback callback) {
+    if (context.stopped()) return;
     std::string name = upper_case(id);
     if (Scene* scene = context.scene()) scene->threads.push_back(name);
     Program& program = context.program;
     stop_threads(program, name);
-    program.threads->start(
+    const bool started = program.threads->start_at_once(
         name, ExecContext::make(program, &context, "thread:" + std::string(id)),
         [callback = std::move(callback)](ExecContext& own, const std::stop_token&) { run_callback(own, callback); });
+    if (!started) refuse_one_more(context, "CALL THREAD", "threads");
 }
 
 void stop_timers(Program& program, std::optional<std::string_view> id) {
@@ -242,6 +255,7 @@ void fire_event_now(ExecContext& context, std::string_view event, std::vector<Ga
 }
 
 void send_event(ExecContext& context, EventCall event) {
+    if (context.stopped()) return;
     if (event.target != EventCall::here && context.program.route_event)
         return context.program.route_event(context, std::move(event));
     if (event.sync)

@@ -66,7 +66,7 @@ Result<> FileHandles::open(HandleNumber number, std::string path, FileMode mode,
     return channel_blocking([&]() -> Result<> {
         std::lock_guard hold(lock);
         if (find(number)) return Failure{fmt::format("Handle #{} already in use", number)};
-        File file{.path = std::move(path), .input_only = mode == FileMode::Input};
+        File file{.path = std::move(path), .mode = mode};
         if (mode == FileMode::Input) file.lines = split_lines(TRY(loader.read_text(file.path)));
         // Only a file that isn't there starts empty: one that can't be read would be lost when this one is closed.
         if (mode == FileMode::Append)
@@ -76,9 +76,11 @@ Result<> FileHandles::open(HandleNumber number, std::string path, FileMode mode,
     });
 }
 
-Result<> FileHandles::save(const Handle& handle, FileLoader& loader) const {
+Result<> FileHandles::save(const Handle& handle, FileLoader& loader, bool cut_short) const {
     const File* file = std::get_if<File>(&handle.content);
     if (!file || !file->modified) return {};
+    if (cut_short && file->mode == FileMode::Output && TRY(loader.find(file->path, FileLoader::Content::text)))
+        return Failure{fmt::format("'{}' stays as it was: the program was cut short before its CLOSE", file->path)};
     auto saved = loader.write(file->path, fmt::to_string(fmt::join(file->lines, "\n")), FileLoader::Content::text);
     if (!saved) return Failure{fmt::format("Cannot save '{}': {}", file->path, saved.error())};
     return {};
@@ -95,12 +97,12 @@ Result<bool> FileHandles::close(HandleNumber number, FileLoader& loader) {
     });
 }
 
-std::vector<std::string> FileHandles::close_all(FileLoader& loader) {
+std::vector<std::string> FileHandles::close_all(FileLoader& loader, bool cut_short) {
     std::vector<std::string> failures;
     channel_blocking([&] {
         std::lock_guard hold(lock);
         for (const auto& [number, handle] : handles)
-            if (const auto saved = save(handle, loader); !saved) failures.push_back(saved.error());
+            if (const auto saved = save(handle, loader, cut_short); !saved) failures.push_back(saved.error());
         handles.clear();
     });
     return failures;
@@ -112,7 +114,7 @@ Result<> FileHandles::write_line(HandleNumber number, std::string line) {
     if (!handle) return not_open(number);
     File* file = std::get_if<File>(&handle->content);
     if (!file) return Failure{fmt::format("Cannot write to DATA block handle #{}", number)};
-    if (file->input_only) return Failure{fmt::format("Handle #{} not open for output", number)};
+    if (file->mode == FileMode::Input) return Failure{fmt::format("Handle #{} not open for output", number)};
     file->lines.push_back(std::move(line));
     file->modified = true;
     return {};
@@ -124,7 +126,7 @@ Result<std::optional<std::string>> FileHandles::read_line(HandleNumber number) {
     if (!handle) return not_open(number);
     const File* file = std::get_if<File>(&handle->content);
     if (!file) return Failure{"Use read_value for DATA blocks"};
-    if (!file->input_only) return Failure{fmt::format("Handle #{} not open for input", number)};
+    if (file->mode != FileMode::Input) return Failure{fmt::format("Handle #{} not open for input", number)};
     if (handle->position >= file->lines.size()) return std::optional<std::string>();
     return std::optional(file->lines[handle->position++]);
 }
@@ -193,6 +195,13 @@ std::optional<HandleNumber> free_handle(const Program& program) {
     for (unsigned number = 1; number <= 255; ++number)
         if (what_holds(program, static_cast<HandleNumber>(number)).empty()) return static_cast<HandleNumber>(number);
     return {};
+}
+
+void open_data(ExecContext& context, HandleNumber number, std::string_view name) {
+    if (context.stopped()) return;
+    if (context.program.databases->is_open(number) && refuse_handle_in_use(context, number, "OPEN DATA")) return;
+    if (const auto opened = context.program.files->open_data(number, name); !opened)
+        context.report("OPEN DATA", opened.error());
 }
 
 void close_handle(ExecContext& context, HandleNumber number) {

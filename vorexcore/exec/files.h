@@ -30,8 +30,9 @@ public:
     Result<> open(HandleNumber number, std::string path, FileMode mode, FileLoader& loader);
     /// Saves what was written. On failure the file stays open with all that it holds. False: it wasn't open.
     Result<bool> close(HandleNumber number, FileLoader& loader);
-    /// Closes all; answers what could not be saved.
-    std::vector<std::string> close_all(FileLoader& loader);
+    /// Closes all; answers what could not be saved. Of a program that was cut short, what was opened FOR OUTPUT may be a
+    /// fragment, and replaces no file.
+    std::vector<std::string> close_all(FileLoader& loader, bool cut_short = false);
 
     Result<> write_line(HandleNumber number, std::string line);
     /// Nothing at the end of the file.
@@ -51,7 +52,8 @@ private:
     struct File {
         std::string path;
         std::vector<std::string> lines;
-        bool input_only = false, modified = false;
+        FileMode mode = FileMode::Input;
+        bool modified = false;
     };
     struct Data {
         std::string name;
@@ -63,7 +65,7 @@ private:
     Handle* find(HandleNumber number);
     const Handle* find(HandleNumber number) const { return const_cast<FileHandles*>(this)->find(number); }
     const std::vector<GameValue>* values_of(const Handle& handle) const;
-    Result<> save(const Handle& handle, FileLoader& loader) const;
+    Result<> save(const Handle& handle, FileLoader& loader, bool cut_short = false) const;
 
     mutable std::mutex lock;
     std::map<std::string, std::vector<GameValue>> blocks;  // by name in capitals
@@ -78,6 +80,8 @@ std::string_view what_holds(const Program& program, HandleNumber number);
 bool refuse_handle_in_use(ExecContext& context, HandleNumber number, std::string_view statement);
 /// The lowest one.
 std::optional<HandleNumber> free_handle(const Program& program);
+/// OPEN DATA; reports what is wrong.
+void open_data(ExecContext& context, HandleNumber number, std::string_view name);
 /// CLOSE: whatever the number holds is saved; a free one is accepted.
 void close_handle(ExecContext& context, HandleNumber number);
 

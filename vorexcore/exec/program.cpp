@@ -47,13 +47,14 @@ void Program::at_end(std::function<void()> action) {
 }
 
 void Program::end() {
+    const bool cut_short = killed();
     kill();
     services->join_all();
     threads->join_all();
     timers->join_all();
     threads->join_all();  // a last tick may have fired an event
     if (loader) {
-        for (const auto& failure : files->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
+        for (const auto& failure : files->close_all(*loader, cut_short)) warn("[VorexCore] Warning: {}", failure);
         for (const auto& failure : databases->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
     }
     std::vector<std::function<void()>> actions;

@@ -9,6 +9,7 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexerror/log.h"
+#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 
@@ -28,9 +29,20 @@ struct ThreadTable::Run {
         try {
             const ExecContext::Running running(*context);
             body(*context, asked);
-        } catch (const std::exception& fault) { context->report("", fault.what()); }
+        } catch (const std::exception& fault) { report_exception(*context, fault); }
     }
 };
+
+void ThreadTable::carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold) {
+    hold.unlock();
+    (*run)->run();
+    Runs done;  // what the body holds is let go outside the lock, and may start more
+    hold.lock();
+    done.splice(done.end(), among, run);
+    hold.unlock();
+    done.clear();
+    hold.lock();
+}
 
 /// Runs what waits. A new thread costs ten times what waking one does, so it stays for a while.
 void ThreadTable::work(Worker& worker) {
@@ -43,15 +55,9 @@ void ThreadTable::work(Worker& worker) {
         if (waiting.empty()) break;
         const auto run = waiting.begin();
         running.splice(running.end(), waiting, run);
-        hold.unlock();
-        (*run)->run();
-        std::list<std::shared_ptr<Run>> done;  // what the body holds is let go outside the lock, and may start more
-        hold.lock();
-        done.splice(done.end(), running, run);
-        hold.unlock();
-        done.clear();
-        hold.lock();
+        carry_out(running, run, hold);
     }
+    --shared;
     worker.ended = true;
 }
 
@@ -70,34 +76,57 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
     {
         std::lock_guard hold(lock);
         if (waiting.size() == most_waiting) {
-            if (!std::exchange(has_warned, true))
+            if (!std::exchange(warned_of_dropping, true))
                 warn("[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'",
                      most_waiting, name);
             return;
         }
         waiting.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
-        ended = take_ended();
-        if (waiting.size() > idle && workers.size() < most_at_once) {
+        if (waiting.size() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
+            warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended", most_at_once);
+        if (waiting.size() > idle && shared < most_at_once) {
             Worker& worker = workers.emplace_back();
             try {
                 worker.thread = std::thread([this, &worker] { work(worker); });
+                ++shared;
             } catch (const std::system_error&) {
                 workers.pop_back();
-                if (workers.empty()) {  // nobody is left to run it later
+                if (shared == 0) {  // nobody is left to run it later
                     waiting.pop_back();
                     throw;
                 }
             }
         }
+        ended = take_ended();
     }
     arrived.notify_one();
     for (auto& worker : ended) worker.thread.join();
 }
 
+bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how) {
+    Runs made{std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how)};
+    std::list<Worker> worker(1), ended;
+    {
+        std::lock_guard hold(lock);
+        const auto goes_on = [](const auto& run) { return !run->asked.stopped(); };
+        if (std::size_t(std::ranges::count_if(on_their_own, goes_on)) >= most_on_their_own) return false;
+        worker.front().thread = std::thread([this, &worker = worker.front(), run = made.begin()] {
+            std::unique_lock own(lock);
+            carry_out(on_their_own, run, own);
+            worker.ended = true;
+        });
+        on_their_own.splice(on_their_own.end(), made);
+        workers.splice(workers.end(), worker);
+        ended = take_ended();
+    }
+    for (auto& each : ended) each.thread.join();
+    return true;
+}
+
 bool ThreadTable::any(const std::function<bool(Run&)>& test) const {
     std::lock_guard hold(lock);
     const auto holds = [&](auto& run) { return test(*run); };
-    return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds);
+    return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds) || std::ranges::any_of(on_their_own, holds);
 }
 
 bool ThreadTable::stop(std::string_view name) {

@@ -15,10 +15,11 @@ namespace vorex {
 
 /// What runs beside the main program, by name; a name may have several runs. Each stands in the table before it starts,
 /// so that no stop misses it, and is joined before the program ends. A program has only so many threads at once: what
-/// is started beyond that runs when one of them has ended.
+/// start() is given beyond that runs when one of them has ended.
 class ThreadTable {
 public:
     static constexpr std::size_t most_at_once = 500;
+    static constexpr std::size_t most_on_their_own = 1000;  // beside those: see start_at_once()
     static constexpr std::size_t most_waiting = 100'000;  // what comes beyond is dropped, with a warning
     /// `asked` is given by stop(), at the latest.
     using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
@@ -28,6 +29,9 @@ public:
 
     /// Runs `body` on another thread with the context that was made for it.
     void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement);
+    /// For what may run for ever, and so can't wait for another to end: it gets a thread of its own. False: too many
+    /// have one.
+    bool start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement);
     /// Asks what runs under that name to stop; false when there is nothing.
     bool stop(std::string_view name);
     void stop_all();
@@ -44,15 +48,18 @@ private:
         std::thread thread;
         bool ended = false;
     };
+    using Runs = std::list<std::shared_ptr<Run>>;
     void work(Worker& worker);
+    void carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold);
     std::list<Worker> take_ended();
     bool any(const std::function<bool(Run&)>& test) const;
 
     mutable std::mutex lock;
-    std::list<std::shared_ptr<Run>> waiting, running;  // the former in the order in which they came
+    Runs waiting, running, on_their_own;  // the first in the order in which they came
     std::list<Worker> workers;
-    std::size_t idle = 0;  // workers that wait a while for more
-    bool has_warned = false;
+    std::size_t shared = 0;  // workers that run what waits
+    std::size_t idle = 0;  // those of them that wait a while for more
+    bool warned_of_waiting = false, warned_of_dropping = false;
     int joining = 0;  // those who wait for all to end; then none does
     std::condition_variable arrived;
 };

@@ -23,6 +23,9 @@ const std::span<const Statement>* const families[] = {
     &polygon_statements,  &particle_statements,       &screen_statements,      &drawing_statements,
     &gamepad_statements,  &unbuilt_statements};
 
+/// Leaves a handler whose argument failed or was cut short by a stop, so that none has to ask after each of them.
+struct Abandoned {};
+
 Report refusal(Role role) {
     switch (role) {
         case Role::any:
@@ -59,6 +62,7 @@ GameValue Call::of(const Operand& operand) {
     if (operand.expression->kind <= ExprKind::String) return operand.expression->literal;
     if (operand.place < evaluated.size() && evaluated[operand.place].is_set()) return evaluated[operand.place];
     GameValue value = operand.expression->eval(context);
+    if (context.stopped()) throw Abandoned();
     if (operand.place >= evaluated.size())
         evaluated.resize(std::max<std::size_t>(operand.place + 1, 8), GameValue::unset());
     return evaluated[operand.place] = std::move(value);
@@ -262,6 +266,7 @@ bool Call::refuse(Report report, ReportValues values, std::size_t tip) {
 // ---- the table ----
 
 GameValue run_statement(const Statement& statement, std::span<const Operand> operands, ExecContext& context) {
+    if (context.stopped()) return GameValue::unset();
     if (statement.role != Role::any && refuse_on_server(context, statement.name, refusal(statement.role)))
         return GameValue::unset();
     if (statement.needs != Needs::nothing && !context.program.audio) {
@@ -270,8 +275,10 @@ GameValue run_statement(const Statement& statement, std::span<const Operand> ope
     }
     Call::Evaluated evaluated;
     Call call(context, statement, operands, evaluated);
-    if (statement.eager) call.evaluate_all();
-    statement.run(call);
+    try {
+        if (statement.eager) call.evaluate_all();
+        statement.run(call);
+    } catch (const Abandoned&) { return GameValue::unset(); }
     return std::move(call.result);
 }
 

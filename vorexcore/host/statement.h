@@ -38,7 +38,8 @@ struct Statement {
 };
 
 /// What a handler sees of one call. An argument is evaluated when it is first asked for, once, after the role check.
-/// What isn't given has the value that the handler names.
+/// What isn't given has the value that the handler names. An argument that fails, or is cut short by a stop, ends
+/// the handler there: its placeholder is never stored or sent.
 class Call {
 public:
     using Evaluated = std::vector<GameValue>;  // what the arguments gave so far, by their place

@@ -1,6 +1,7 @@
 #include "vorexcore/media/input_state.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/value/letters.h"
@@ -12,6 +13,9 @@ namespace {
 constexpr std::size_t most_keys = 256, longest_key = 64;
 constexpr std::int64_t notch = 120;
 constexpr auto wheel_lasts = std::chrono::milliseconds(200);
+
+/// Any other number would end the program that reads it.
+float finite_or_zero(float number) { return std::isfinite(number) ? number : 0; }
 
 }  // namespace
 
@@ -42,7 +46,7 @@ bool InputState::apply(const GfxEvent& event) {
     else if (const auto* mobile = value.get_if<E::MobileDetected>())
         facts.is_mobile = mobile->is_mobile;
     else if (const auto* frames = value.get_if<E::FpsUpdate>())
-        facts.fps = frames->fps;
+        facts.fps = finite_or_zero(frames->fps);
     else if (value.get_if<E::TypingStarted>())
         is_typing = true;
     else if (value.get_if<E::TypingFinished>())
@@ -56,7 +60,7 @@ bool InputState::apply(const GfxEvent& event) {
     } else if (const auto* gone = value.get_if<E::GamepadDisconnected>()) {
         if (gone->id < gamepads.size()) gamepads[gone->id] = {};
     } else if (const auto* axis = value.get_if<E::GamepadAxis>()) {
-        if (axis->id < gamepads.size() && axis->axis < 8) gamepads[axis->id].axes[axis->axis] = axis->value;
+        if (axis->id < gamepads.size() && axis->axis < 8) gamepads[axis->id].axes[axis->axis] = finite_or_zero(axis->value);
     } else if (const auto* pressed = value.get_if<E::GamepadButton>()) {
         if (pressed->id < gamepads.size() && pressed->button < 32) {
             auto& buttons = gamepads[pressed->id].buttons;

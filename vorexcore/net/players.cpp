@@ -55,6 +55,7 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
         player.record.slot = *slot;
         record = players.emplace(*slot, std::move(player)).first->second.record;
     }
+    if (const auto hosts = queue(host_slot)) hosts->client_replaced(*slot);
     // Clients first: what a JOIN handler sends them may speak of the newcomer.
     broadcast(Address::all_but(*slot), {OutboundMessage::NetPlayerJoined{*slot, record.name}});
     tell_of_player(record, true);

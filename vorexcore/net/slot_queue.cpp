@@ -1,4 +1,5 @@
 #include "vorexcore/net/slot_queue.h"
+#include <utility>
 
 namespace vorex {
 
@@ -6,26 +7,43 @@ bool SlotQueue::push(SlotEvent event) {
     {
         std::lock_guard hold(lock);
         if (event.client) {
-            std::size_t& waiting = of_client[*event.client];
-            if (waiting >= most_of_client) return false;
-            ++waiting;
+            Sender& sender = senders[*event.client];
+            const std::size_t bytes = sender.waiting_bytes + event.payload.size();
+            if (sender.waiting.size() >= most_of_client || bytes > most_bytes) return false;
+            sender.waiting.push_back({++count, std::move(event)});
+            sender.waiting_bytes = bytes;
+        } else {
+            events.push_back({++count, std::move(event)});
         }
-        (event.client ? client_events : events).push_back({++count, std::move(event)});
     }
     changed.notify_all();
     return true;
 }
 
+bool SlotQueue::may_start(const Sender& sender) const {
+    if (sender.waiting.empty()) return false;
+    const std::size_t bytes = sender.running_bytes + sender.waiting.front().event.payload.size();
+    return sender.running == 0 || (running < most_running && bytes <= most_bytes);
+}
+
 std::optional<SlotEvent> SlotQueue::take() {
-    const bool may_start = !client_events.empty() && running < most_running;
-    const bool is_client = may_start && (events.empty() || client_events.front().number < events.front().number);
-    auto& from = is_client ? client_events : events;
+    const auto rank = [](const Sender& sender) { return std::pair(sender.running, sender.waiting.front().number); };
+    Sender* chosen = nullptr;
+    bool is_clients_turn = events.empty();
+    for (auto& [slot, sender] : senders) {
+        if (!may_start(sender)) continue;
+        is_clients_turn = is_clients_turn || sender.waiting.front().number < events.front().number;
+        if (!chosen || rank(sender) < rank(*chosen)) chosen = &sender;
+    }
+    auto& from = chosen && is_clients_turn ? chosen->waiting : events;
     if (from.empty()) return {};
     SlotEvent event = std::move(from.front().event);
     from.pop_front();
-    if (is_client) {
+    if (event.client) {
         ++running;
-        --of_client[*event.client];
+        ++chosen->running;
+        chosen->waiting_bytes -= event.payload.size();
+        chosen->running_bytes += event.payload.size();
     }
     return event;
 }
@@ -37,12 +55,24 @@ std::optional<SlotEvent> SlotQueue::next(std::chrono::steady_clock::time_point u
     return event;
 }
 
-void SlotQueue::client_event_ended() {
+void SlotQueue::client_event_ended(std::uint8_t client, std::size_t bytes) {
     {
         std::lock_guard hold(lock);
+        Sender& sender = senders.at(client);
         --running;
+        --sender.running;
+        sender.running_bytes -= bytes;
+        if (sender.running == 0 && sender.waiting.empty()) senders.erase(client);
     }
     changed.notify_all();
+}
+
+void SlotQueue::client_replaced(std::uint8_t client) {
+    std::lock_guard hold(lock);
+    const auto found = senders.find(client);
+    if (found == senders.end() || may_start(found->second)) return;
+    found->second.waiting.clear();
+    found->second.waiting_bytes = 0;
 }
 
 }  // namespace vorex

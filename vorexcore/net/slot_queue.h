@@ -26,33 +26,42 @@ struct SlotEvent {
     Kind kind = event;
     std::uint64_t pending = 0;                // the acknowledgement that waits for its handler; 0: none
     std::optional<std::uint8_t> client = {};  // whose client sent it
+    std::string payload = {};  // of a client's: the `PlayerSignalProto` with its arguments, not yet decoded
 };
 
-/// In the order of their coming, but for events of clients: only so many of each may wait, and while too many of their
-/// handlers run, the others pass them.
+/// In the order of their coming, but for events of clients: only so much of each may wait, and while too many of their
+/// handlers run, the others pass them. Then clients take turns, and one with no handler running never waits.
 class SlotQueue {
 public:
     static constexpr std::size_t most_of_client = 256, most_running = 32;
+    static constexpr std::size_t most_bytes = 4 << 20;  // of one client that wait, and as many whose handlers run
 
-    /// False: the event is lost, since its client has sent too many.
+    /// False: the event is lost, since its client has sent too much.
     bool push(SlotEvent event);
     /// Waits for the next one; none when the time is up or a stop came first.
     std::optional<SlotEvent> next(std::chrono::steady_clock::time_point until, const std::stop_token& stop);
-    /// The handler of a client's event has ended.
-    void client_event_ended();
+    /// The handler of a client's event has ended, whose payload had that size.
+    void client_event_ended(std::uint8_t client, std::size_t bytes);
+    /// Another player has the slot now, who mustn't wait behind a flood that the last one left.
+    void client_replaced(std::uint8_t client);
 
 private:
-    std::optional<SlotEvent> take();
-
     struct Waiting {
         std::uint64_t number;
         SlotEvent event;
     };
+    struct Sender {
+        std::deque<Waiting> waiting;
+        std::size_t waiting_bytes = 0, running = 0, running_bytes = 0;
+    };
+    bool may_start(const Sender& sender) const;
+    std::optional<SlotEvent> take();
+
     std::mutex lock;
     std::condition_variable_any changed;
     std::uint64_t count = 0;
-    std::deque<Waiting> events, client_events;
-    std::map<std::uint8_t, std::size_t> of_client;
+    std::deque<Waiting> events;
+    std::map<std::uint8_t, Sender> senders;  // those with something that waits or runs
     std::size_t running = 0;
 };
 

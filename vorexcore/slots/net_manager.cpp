@@ -8,6 +8,7 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/player_slot.h"
 #include "vorexerror/log.h"
+#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 
@@ -53,6 +54,7 @@ private:
     };
 
     void run_host();
+    void wait_for_saves(const PlayerSlot& newcomer);
     void run_player(Seat& seat);
     void end_game();
     void keep(const std::stop_token& stop);
@@ -118,7 +120,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
     if (!slot) return nullptr;
     say("[NetManager] Adding player '{}' at slot {}", log_text(identity.name), *slot);
     try {
-        auto player = std::make_shared<PlayerSlot>(game, *slot, outbox);
+        auto player = std::make_shared<PlayerSlot>(game, *slot, identity.sub, outbox);
         state.send_join_messages(*slot);
         std::lock_guard hold(lock);
         if (is_closed) {
@@ -140,10 +142,24 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
     }
 }
 
+/// A page that is reloaded is back before its old program has saved the files that the new one will read.
+void NetManager::Slots::wait_for_saves(const PlayerSlot& newcomer) {
+    const auto is_saving = [&](const Seat& seat) {
+        return !seat.is_empty && seat.player->user_id == newcomer.user_id && seat.player->stopping().stop_requested();
+    };
+    std::unique_lock hold(lock);
+    emptied.wait(hold, newcomer.stopping(), [&] { return std::ranges::none_of(seats, is_saving); });
+}
+
 void NetManager::Slots::run_player(Seat& seat) {
     const ProgramSlot slot = seat.player->slot();
-    seat.player->play(game);
-    say("[VorexNet] Player {} program finished", slot);
+    try {
+        wait_for_saves(*seat.player);
+        seat.player->play(game);
+        say("[VorexNet] Player {} program finished", slot);
+    } catch (const std::exception&) {  // no memory is left even to say good-bye
+        seat.player->outbox->close(websocket::internal_error);
+    }
     // The seat is given up first, so that never two have the same slot. The keeper waits for the rest.
     {
         std::lock_guard hold(lock);
@@ -164,6 +180,7 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             hold.unlock();
             seat->thread.join();
             seat->player.reset();  // a large program takes its time
+            keep_memory_reserve();
             hold.lock();
             seats.erase(seat);
             emptied.notify_all();

@@ -6,26 +6,24 @@
 
 #include "vorexcore/media/input_state.h"
 #include "vorexcore/net/wire/log_text.h"
-#include "vorexcore/value/convert.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
 
-using namespace std::chrono_literals;
 using In = InboundMessage;
 using Out = OutboundMessage;
 
-PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::shared_ptr<Outbox> given)
-    : outbox(std::move(given)), state(game.state), number(slot), bridge(game.seat(program, slot, outbox)) {
+PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::string user, std::shared_ptr<Outbox> given)
+    : outbox(std::move(given)), user_id(std::move(user)), state(game.state), number(slot), bridge(game.seat(program, slot, outbox)) {
     load_purchases(game.setup);
 }
 
 // ---- what the client sends ----
 
-static void log_sound_fault(const AudioEvent& event) {
-    if (const auto* load = event.value.get_if<AudioEvent::SoundLoadError>())
+void PlayerSlot::log_sound_fault(const AudioEvent& event) {
+    if (const auto* load = event.value.get_if<AudioEvent::SoundLoadError>(); load && unloaded_sounds.allows())
         warn("[bridge] AUDIO ERROR: Failed to load '{}': {}", log_text(load->name), log_text(load->message));
-    else if (const auto* fault = event.value.get_if<AudioEvent::Error>())
+    else if (const auto* fault = event.value.get_if<AudioEvent::Error>(); fault && sound_faults.allows())
         warn("[bridge] AUDIO ERROR: {}", log_text(fault->message));
 }
 
@@ -44,19 +42,16 @@ void PlayerSlot::received(InboundMessage message) {
     }
 }
 
-void PlayerSlot::received(PlayerSignalProto signal) {
+void PlayerSlot::received(SignalHead signal, std::string_view payload) {
     const bool for_host = signal.target == 1;
     SlotEvent event{
-        .name = std::move(signal.name), .kind = for_host ? SlotEvent::host_event : SlotEvent::event, .client = number};
-    for (const SignalValueProto& argument : signal.args) event.arguments.push_back(from_signal(argument));
+        .name = std::move(signal.name), .kind = for_host ? SlotEvent::host_event : SlotEvent::event, .client = number, .payload = std::string(payload)};
     {
         std::lock_guard hold(lock);
         const auto queue = ended ? nullptr : state->queue(for_host ? NetState::host_slot : number);
         if (!queue || queue->push(std::move(event))) return;
     }
-    const auto now = Clock::now();
-    if (now < quiet_until) return;
-    quiet_until = now + 1s;
+    if (dropped_signals.allows())
     warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", number);
 }
 

@@ -7,6 +7,7 @@
 
 #include "vorexcore/net/wire/player_gate.h"
 #include "vorexcore/slots/running_game.h"
+#include "vorexerror/log_limit.h"
 
 namespace vorex {
 
@@ -17,11 +18,11 @@ public:
     enum class Reason : std::uint8_t { program_ends, player_left, kicked, game_over };
 
     /// For a player who has just been given a slot in the multiplayer state.
-    PlayerSlot(const RunningGame& game, ProgramSlot slot, std::shared_ptr<Outbox> outbox);
+    PlayerSlot(const RunningGame& game, ProgramSlot slot, std::string user_id, std::shared_ptr<Outbox> outbox);
 
     std::uint8_t slot() const override { return number; }
     void received(InboundMessage message) override;
-    void received(PlayerSignalProto signal) override;
+    void received(SignalHead signal, std::string_view payload) override;
     void left() override;
 
     /// Runs the player's program and says good-bye. Afterwards nothing of the player is left but their record.
@@ -31,6 +32,8 @@ public:
     bool end(Reason reason);
     /// Since when the program should have stopped.
     std::optional<Clock::time_point> ending_since() const;
+    /// Given as soon as the program is ending, for whatever reason; it may still have to save its files.
+    std::stop_token stopping() const { return program.stop; }
 
     /// Brings the program's list of products up to date, where `owned` is given, and fires its event "purchase". False:
     /// the player is leaving.
@@ -38,9 +41,11 @@ public:
                           std::string_view message);
 
     const std::shared_ptr<Outbox> outbox;
+    const std::string user_id;
 
 private:
     void load_purchases(const GameSetup& setup);
+    void log_sound_fault(const AudioEvent& event);
     void tell(OutboundMessage message);
 
     const std::shared_ptr<NetState> state;
@@ -48,7 +53,7 @@ private:
     Program program;
     const std::shared_ptr<SlotBridge> bridge;
     StopSignal connection_over;
-    Clock::time_point quiet_until{};  // of the network thread
+    LogLimit dropped_signals, unloaded_sounds, sound_faults;  // of the network thread
 
     // Held while the state is changed in the slot's name, so that nothing reaches the next player in it.
     mutable std::mutex lock;

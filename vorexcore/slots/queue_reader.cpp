@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <map>
+#include <cmath>
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
@@ -11,12 +12,29 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/letters.h"
 #include "vorexerror/log.h"
+#include "vorexcore/value/convert.h"
+#include "vorexerror/log_limit.h"
+#include "vorexgfx-protocol/signals.h"
+#include "vorexrecord/binary.h"
 
 namespace vorex {
 namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
+
+/// Whether all numbers in an argument are finite: a handler that adds up any other would end its program.
+struct IsFinite {
+    bool operator()(std::int64_t) const { return true; }
+    bool operator()(const std::string&) const { return true; }
+    bool operator()(double number) const { return std::isfinite(number); }
+    bool operator()(const Coord2DProto& place) const { return std::isfinite(place.x) && std::isfinite(place.y); }
+    bool operator()(const SignalValueProto& argument) const { return argument.value.visit(*this); }
+    bool operator()(const SignalObjectEntry& entry) const { return !entry.value || (*this)(*entry.value); }
+    bool operator()(const SignalArrayProto& list) const { return std::ranges::all_of(list.items, *this); }
+    bool operator()(const SignalObjectProto& object) const { return std::ranges::all_of(object.entries, *this); }
+    bool operator()(const SignalCoordsProto& list) const { return std::ranges::all_of(list.coords, *this); }
+};
 
 class QueueReader {
 public:
@@ -34,13 +52,14 @@ private:
     std::optional<SlotEvent> next(Clock::time_point until);
     bool is_expected(const SlotEvent& event) const;
     std::string name_in_program(const SlotEvent& event) const;
+    bool decode_arguments(SlotEvent& event);
     bool may_be_fired(const SlotEvent& event, const std::string& name);
     void fire(SlotEvent event);
 
     ExecContext& context;
     Program& program;
     const std::shared_ptr<SlotQueue> queue;
-    Clock::time_point quiet_until{};
+    std::map<std::uint8_t, LogLimit> not_finite, miscounted;  // by client
 };
 
 std::optional<SlotEvent> QueueReader::next(Clock::time_point until) {
@@ -81,6 +100,21 @@ std::string QueueReader::name_in_program(const SlotEvent& event) const {
     return program.events->has(host_handler) ? host_handler : event.name;
 }
 
+/// False: the client's signal is dropped.
+bool QueueReader::decode_arguments(SlotEvent& event) {
+    if (!event.client) return true;
+    PlayerSignalProto signal;
+    if (record::read_binary(event.payload, signal) == record::Payload::broken) return false;
+    if (!std::ranges::all_of(signal.args, IsFinite())) {
+        if (not_finite[*event.client].allows())
+            warn("[NetManager] Warning: signal '{}' from slot {} has a number that isn't finite; dropping it",
+                 log_text(event.name), *event.client);
+        return false;
+    }
+    for (const SignalValueProto& argument : signal.args) event.arguments.push_back(from_signal(argument));
+    return true;
+}
+
 /// A wrong number of arguments is a fault that ends the program. A player may do that to their own, but not to the
 /// host's, with which the game would end for everybody.
 bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) {
@@ -90,11 +124,9 @@ bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) 
     const Callable target = find_callable(program, handler->callback.handler);
     const auto wanted = target ? target.arity() : std::nullopt;
     if (!wanted || *wanted == event.arguments.size()) return true;
-    if (const auto now = Clock::now(); now >= quiet_until) {
-        quiet_until = now + 1s;
+    if (miscounted[*event.client].allows())
         warn("[NetManager] Warning: signal '{}' from slot {} has {} argument(s), its handler takes {}; dropping it",
              log_text(event.name), *event.client, event.arguments.size(), *wanted);
-    }
     return false;
 }
 
@@ -105,13 +137,13 @@ void QueueReader::fire(SlotEvent event) {
         return;
     }
     const std::shared_ptr<void> finished(nullptr, [&net = *program.net, slot = program.slot, queue = queue,
-                                                   pending = event.pending, client = event.client](void*) {
+                                                   pending = event.pending, client = event.client, bytes = event.payload.size()](void*) {
         if (pending) net.ack_pending(slot, false, pending);
-        if (client) queue->client_event_ended();
+        if (client) queue->client_event_ended(*client, bytes);
     });
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
-    if (program.events->is_expected(name) && may_be_fired(event, name))
+    if (program.events->is_expected(name) && decode_arguments(event) && may_be_fired(event, name))
         fire_event(context, name, std::move(event.arguments), finished);
 }
 

@@ -11,6 +11,7 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
 #include "vorexerror/log.h"
+#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 
@@ -32,7 +33,7 @@ void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& tic
             start_turns(*context, ticker);
             if (program.net) start_queue_reader(*context);
             if (!context->stopped()) run(*context);
-        } catch (const std::exception& fault) { context->report("", fault.what()); }
+        } catch (const std::exception& fault) { report_exception(*context, fault); }
     }
     program.end();
 }

@@ -4,13 +4,16 @@
 
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/vorexnet_db/stored_files.h"
+#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 
 RunningGame::RunningGame(GameSetup given)
     : setup(std::move(given)),
       state(std::make_shared<NetState>(setup.room, std::make_shared<SpriteWorld>())),
-      ticker(*state->world, [this](const StepResult& step) { state->send_step(step); }) {}
+      ticker(*state->world, [this](const StepResult& step) { state->send_step(step); }) {
+    keep_memory_reserve();
+}
 
 std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot,
                                               std::shared_ptr<Outbox> client) const {

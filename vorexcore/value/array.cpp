@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "vorexcore/value/bury.h"
+#include "vorexcore/value/appending.h"
 
 namespace vorex {
 
@@ -52,11 +53,11 @@ std::optional<std::size_t> element_count(std::span<const std::size_t> shape) {
     return empty ? 0 : count;
 }
 
-Array::Array(std::vector<GameValue> elements) : own(std::move(elements)), dimensions{own.size()} {}
-Array::Array(std::vector<GameValue> elements, Shape shape) : own(std::move(elements)), dimensions(std::move(shape)) {}
+Array::Array(std::vector<GameValue> elements) : storage(std::move(elements)), dimensions{own.size()} {}
+Array::Array(std::vector<GameValue> elements, Shape shape) : storage(std::move(elements)), dimensions(std::move(shape)) {}
 Array::Array(GameValue parent, std::size_t base, Shape shape)
     : dimensions(std::move(shape)), parent(std::move(parent)), base(base) {}
-Array::~Array() { bury(own); }
+Array::~Array() { bury(storage); }
 
 std::size_t Array::size() const {
     if (is_view()) return product(dimensions);
@@ -77,7 +78,7 @@ Shape Array::shape() const {
 std::vector<GameValue> Array::elements() const {
     if (!is_view()) {
         auto hold = guard();
-        return own;
+        return {own.begin(), own.end()};
     }
     const Array& whole = parent.as<Array>();
     const std::size_t count = product(dimensions);
@@ -114,6 +115,31 @@ bool Array::set_in_view(std::span<const std::int64_t> index, GameValue& value) {
     return true;
 }
 
+bool Array::append_at(std::span<const std::int64_t> index, const GameValue& seen, const GameValue& more) {
+    const Array& whole = is_view() ? parent.as<Array>() : *this;
+    std::lock_guard hold(whole.lock);
+    const std::size_t at = offset(index);
+    if (at >= whole.own.size() || base + at >= whole.own.size()) return false;
+    GameValue& element = whole.own[base + at];
+    return append_if_same(element, seen, more);
+}
+
+GameValue Array::get_at(std::size_t place) const {
+    if (is_view()) return place < size() ? parent.as<Array>().get_at(base + place) : GameValue::unset();
+    std::lock_guard hold(lock);  // a view that alone holds this array may itself be shared
+    return place < own.size() ? own[place] : GameValue::unset();
+}
+
+void Array::own_from(std::size_t first) {
+    own = std::span(storage).subspan(first);
+    if (dimensions.size() == 1) dimensions[0] = own.size();
+}
+
+void Array::drop_shifted() {
+    storage.erase(storage.begin(), storage.end() - std::ssize(own));
+    own_from(0);
+}
+
 bool Array::set_at(std::size_t place, GameValue value) {
     auto hold = guard();
     if (place >= own.size()) return false;
@@ -125,8 +151,9 @@ bool Array::push(GameValue value) {
     if (is_view()) return true;
     auto hold = guard();
     if (own.size() >= MAX_ARRAY_ELEMENTS) return false;
-    own.push_back(std::move(value));
-    if (dimensions.size() == 1) dimensions[0] = own.size();
+    const std::size_t first = shifted();
+    storage.push_back(std::move(value));
+    own_from(first);
     return true;
 }
 
@@ -136,8 +163,9 @@ GameValue Array::pop() {
     auto hold = guard();
     if (own.empty()) return last;
     last.swap(own.back());
-    own.pop_back();
-    if (dimensions.size() == 1) dimensions[0] = own.size();
+    const std::size_t first = shifted();
+    storage.pop_back();
+    own_from(first);
     return last;
 }
 
@@ -147,8 +175,8 @@ GameValue Array::shift() {
     auto hold = guard();
     if (own.empty()) return first;
     first.swap(own.front());
-    own.erase(own.begin());
-    if (dimensions.size() == 1) dimensions[0] = own.size();
+    own_from(shifted() + 1);
+    if (shifted() > own.size()) drop_shifted();  // moves fewer elements than were taken since the last time
     return first;
 }
 
@@ -167,15 +195,17 @@ std::optional<std::string> Array::redim(Shape shape, const GameValue& fill) {
         return "REDIM PRESERVE cannot change the number of dimensions (" + std::to_string(dimensions.size()) + " → " +
                std::to_string(shape.size()) + "); only the size of each dimension may change";
     if (list) {
-        if (*count < own.size()) {
+        const std::size_t first = shifted(), end = first + *count;
+        if (end > storage.capacity()) storage.reserve(std::max(end, 2 * storage.size()));
+        own_from(first);
+        if (*count < own.size())
             dropped.assign(std::make_move_iterator(own.begin() + *count), std::make_move_iterator(own.end()));
-            own.resize(*count);
-        }
         // Another thread may have changed the length since: then some of the new elements aren't needed, or a few
         // plain zeros are.
         for (GameValue& value : next)
-            if (own.size() < *count) own.push_back(std::move(value));
-        own.resize(*count);
+            if (storage.size() < end) storage.push_back(std::move(value));
+        storage.resize(end);
+        own_from(first);
     } else {
         Shape index(dimensions.size());
         for (GameValue& value : own) {
@@ -183,7 +213,8 @@ std::optional<std::string> Array::redim(Shape shape, const GameValue& fill) {
             if (fits) next[place_of(index, shape)].swap(value);
             advance(index, dimensions);
         }
-        own.swap(next);
+        storage.swap(next);
+        own_from(0);
     }
     dimensions = std::move(shape);
     return {};

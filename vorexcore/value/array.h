@@ -57,6 +57,11 @@ public:
     }
     bool set(std::int64_t index, GameValue value) { return set(std::span(&index, 1), std::move(value)); }
 
+    /// append_if_same() for an element.
+    bool append_at(std::span<const std::int64_t> index, const GameValue& seen, const GameValue& more);
+
+    /// The element at a place in row-major order, or unset.
+    GameValue get_at(std::size_t place) const;
     /// Stores the element at a place in row-major order, of a whole array.
     bool set_at(std::size_t place, GameValue value);
 
@@ -86,9 +91,14 @@ private:
     std::size_t offset_of_many(std::span<const std::int64_t> index) const;
     GameValue get_in_view(std::span<const std::int64_t> index) const;
     bool set_in_view(std::span<const std::int64_t> index, GameValue& value);
+    std::size_t shifted() const { return storage.size() - own.size(); }
+    /// After `storage` has changed: its elements begin at that place.
+    void own_from(std::size_t first);
+    void drop_shifted();
 
     mutable SpinLock lock;  // guards the elements and the shape; a view's shape never changes
-    std::vector<GameValue> own;
+    std::vector<GameValue> storage;     // begins with the empty places that shift() has left
+    std::span<GameValue> own{storage};  // the rest of it
     Shape dimensions;
     const GameValue parent = GameValue::unset();  // of a view: the whole array
     const std::size_t base = 0;
@@ -102,7 +112,7 @@ GameValue make_array(std::vector<GameValue> elements, Shape shape);
 /// Each element is a copy of its own; unset if the array would be too large.
 GameValue make_filled_array(Shape shape, const GameValue& fill);
 
-// In lists inside lists, as JSON and literals write an array of several dimensions, the outermost list runs over the
+// In lists inside lists, as literals and the network write an array of several dimensions, the outermost list runs over the
 // last index and the innermost ones over the first: the rows of a picture are the rows of grid(x, y).
 
 /// The array that was written as nested lists: `sizes` from the outermost to the innermost, and the values as they

@@ -62,17 +62,16 @@ private:
             return;
         }
         const auto elements = array.elements();
-        level(shape, elements, shape.size() - 1, 0, 1);
+        level(shape, elements, 0);
     }
 
-    /// As to_rows(), without a list for each row.
-    void level(const Shape& shape, const std::vector<GameValue>& elements, std::size_t dimension, std::size_t before,
-               std::size_t stride) {
+    /// The outermost list runs over the first index, as from_json() reads it. `before` counts the lists of this level.
+    void level(std::span<const std::size_t> shape, const std::vector<GameValue>& elements, std::size_t before) {
         out += '[';
-        for (std::size_t i = 0; i < shape[dimension] && out.size() <= MAX_TEXT_BYTES; ++i) {
-            const std::size_t at = before + i * stride;
-            if (dimension > 0)
-                level(shape, elements, dimension - 1, at, stride * shape[dimension]);
+        for (std::size_t i = 0; i < shape[0] && out.size() <= MAX_TEXT_BYTES; ++i) {
+            const std::size_t at = before * shape[0] + i;
+            if (shape.size() > 1)
+                level(shape.subspan(1), elements, at);
             else
                 value(at < elements.size() ? elements[at] : GameValue::unset());
             out += ',';
@@ -175,7 +174,7 @@ struct FromJson {
         std::vector<GameValue> values;
         if (const auto sizes = sizes_of(list); sizes && sizes->size() > 1) {
             leaves_of(list, sizes->size(), values);
-            return make_array_of_rows(std::move(values), *sizes);
+            return make_array(std::move(values), *sizes);
         }
         for (const Json& item : list) values.push_back(from_json(item));
         return make_list(std::move(values));

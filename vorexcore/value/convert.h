@@ -15,12 +15,14 @@ struct Json;
 }
 
 /// The JSON text of a value, as SERIALIZE$ and SAVEJSON write it: without blanks, field names in lower case. Nothing if
-/// it would be longer than MAX_TEXT_BYTES. What holds itself is null there, as is what has no JSON form.
+/// it would be longer than MAX_TEXT_BYTES. What holds itself is null there, as is what has no JSON form. An array's first
+/// index is the outermost.
 std::optional<std::string> serialize(const GameValue& value);
 
-/// The document of a value for other programs, with the names of fields as they are.
+/// The document of a value for other programs, with the names of fields as they are. An array's last index is
+/// the outermost, here and in to_net_value().
 record::Json to_json(const GameValue& value);
-/// Lists inside lists become an array of several dimensions if they are regular.
+/// Lists inside lists become an array of several dimensions if they are regular; the outermost is the first index.
 GameValue from_json(const record::Json& document);
 /// A whole JSON text; on failure the reason.
 std::optional<std::string> parse_json(std::string_view text, GameValue& to);

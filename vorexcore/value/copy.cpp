@@ -67,7 +67,11 @@ GameValue copy_value(const GameValue& value) {
 
 GameValue deep_copy(const GameValue& value) { return is_container(value) ? DeepCopy().copy(value) : value; }
 
-void bury(std::vector<GameValue>& values) {
+static GameValue& value_of(GameValue& element) { return element; }
+static GameValue& value_of(Object::Field& field) { return field.second; }
+
+template <class Held>
+static void bury_all(std::vector<Held>& values) {
     constexpr int deepest = 100;
     if (burials == 0) {
         std::vector<GameValue> later;
@@ -84,9 +88,15 @@ void bury(std::vector<GameValue>& values) {
         values.clear();
         --burials;
     } else {
-        std::ranges::move(values, std::back_inserter(*unburied));
+        try {
+            for (Held& held : values)
+                if (is_container(value_of(held))) unburied->push_back(std::move(value_of(held)));
+        } catch (const std::bad_alloc&) {}  // the rest dies here, and each part of it tries again
         values.clear();
     }
 }
+
+void bury(std::vector<GameValue>& values) { bury_all(values); }
+void bury(std::vector<Object::Field>& fields) { bury_all(fields); }
 
 }  // namespace vorex

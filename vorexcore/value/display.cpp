@@ -27,7 +27,7 @@ void append_float(std::string& out, double value) {
         out.append(digits, std::to_chars(digits, std::end(digits), static_cast<std::int64_t>(value)).ptr);
         return;
     }
-    if (std::abs(value) < 1e15 || std::isinf(value)) {
+    if (std::abs(value) < 0x1p53 || std::isinf(value)) {
         out.append(digits, std::to_chars(digits, std::end(digits), value + 0.0, std::chars_format::fixed).ptr);
         return;
     }

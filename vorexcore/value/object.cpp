@@ -4,6 +4,8 @@
 
 #include "vorexcore/value/bury.h"
 #include "vorexcore/value/letters.h"
+#include "vorexcore/value/appending.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 
@@ -21,13 +23,7 @@ Object::Object(std::vector<Field> given, std::string class_name) : class_name(st
     for (Field& field : given) set(field.first, std::move(field.second));
 }
 
-Object::~Object() {
-    std::vector<GameValue> values;
-    for (Field& field : fields)
-        if (field.second.kind() == Kind::OBJECT || field.second.kind() == Kind::ARRAY)
-            values.push_back(std::move(field.second));
-    bury(values);
-}
+Object::~Object() { bury(fields); }
 
 std::size_t Object::find(std::string_view name) const {
     if (places) {
@@ -53,6 +49,15 @@ GameValue Object::get(std::string_view name) const {
 std::size_t Object::find_any_case(std::string_view name) const {
     const auto at = find(name);
     if (at < fields.size() || (all_capitals && !has_small_letter(name))) return at;
+    if (places) {
+        if (!places_in_capitals) {
+            auto made = std::make_unique<Places>();
+            for (std::size_t i = 0; i < fields.size(); ++i) made->emplace(capital_letters(fields[i].first), i);
+            places_in_capitals = std::move(made);
+        }
+        const auto found = places_in_capitals->find(capital_letters(name));
+        return found == places_in_capitals->end() ? fields.size() : found->second;
+    }
     const auto found =
         std::ranges::find_if(fields, [&](const Field& field) { return same_letters(field.first, name); });
     return static_cast<std::size_t>(found - fields.begin());
@@ -70,6 +75,7 @@ void Object::set_at(std::size_t at, std::string_view name, GameValue& value) {
     all_capitals = all_capitals && !has_small_letter(name);
     if (places) {
         places->emplace(name, at);
+        if (places_in_capitals) places_in_capitals->emplace(capital_letters(name), at);
     } else if (fields.size() > few) {
         places = std::make_unique<Places>();
         for (std::size_t i = 0; i < fields.size(); ++i) places->emplace(fields[i].first, i);
@@ -84,6 +90,12 @@ void Object::set(std::string_view name, GameValue value) {
 void Object::set_any_case(std::string_view name, GameValue value) {
     auto hold = guard();
     set_at(find_any_case(name), name, value);
+}
+
+bool Object::append_any_case(std::string_view name, const GameValue& seen, const GameValue& more) {
+    auto hold = guard();
+    const auto at = find_any_case(name);
+    return at < fields.size() && append_if_same(fields[at].second, seen, more);
 }
 
 std::vector<std::string> Object::keys() const {

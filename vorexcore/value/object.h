@@ -32,6 +32,8 @@ public:
     void set(std::string_view name, GameValue value);
     /// Replaces the value that get_any_case() finds, or adds one under the name as it is.
     void set_any_case(std::string_view name, GameValue value);
+    /// append_if_same() for the value that get_any_case() finds.
+    bool append_any_case(std::string_view name, const GameValue& seen, const GameValue& more);
     std::vector<std::string> keys() const;
     std::vector<Field> entries() const;
 
@@ -52,6 +54,7 @@ private:
     std::vector<Field> fields;
     bool all_capitals = true;        // no name has a small letter: one in capitals is found without looking at all
     std::unique_ptr<Places> places;  // only once there are too many fields to look through
+    mutable std::unique_ptr<Places> places_in_capitals;  // the same, once a name was asked for in another case
 };
 
 inline GameValue make_object(std::vector<Object::Field> fields = {}, std::string class_name = {}) {

@@ -267,8 +267,8 @@ Result<> ServerStore::save_file(const FileOwner& owner, std::string_view path, s
                                           "DO UPDATE SET content = excluded.content, updated_at = excluded.updated_at",
                                           {place, content}));
     };
-    if (!quota_bytes) return write();
-    return together([&]() -> Result<> {
+    return saves.commit(*this, [&]() -> Result<> {
+        if (!quota_bytes) return write();
         const auto others =
             TRY(number(fmt::format("{}_storage size query: ", side(owner)), ask_files(owner, total_size, "<>", place)));
         const auto total = std::uint64_t(others) + content.size();

@@ -12,6 +12,7 @@
 
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexerror/result.h"
+#include "vorexcore/vorexnet_db/shared_commits.h"
 
 namespace vorex {
 
@@ -77,7 +78,8 @@ public:
     Result<> touch_last_login(std::int64_t id);
 
     // Files that games saved. Paths take the one form of `normalize_storage_path`; `quota_bytes` counts all files of
-    // the owner together. Bytes are kept as Base64 and count as that.
+    // the owner together. Bytes are kept as Base64 and count as that. Saves that wait for the disk share a
+    // transaction, so none may be part of a `together`.
     Result<> save_file(const FileOwner& owner, std::string_view path, std::string_view content,
                        std::optional<std::uint64_t> quota_bytes = std::nullopt);
     Result<std::optional<std::string>> load_file(const FileOwner& owner, std::string_view path);
@@ -125,6 +127,7 @@ private:
     std::optional<std::string> transaction_fault;  // why the innermost one can only be undone
     std::unique_ptr<StoreDriver> driver;
     std::string prefix;
+    SharedCommits saves;
 };
 
 struct StoreConfig {

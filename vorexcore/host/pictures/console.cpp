@@ -89,11 +89,13 @@ bool select_font(ExecContext& context, std::string_view statement, const std::st
 }
 
 void draw_text(ExecContext& context, std::string text, const PrintStyle& how) {
+    if (context.stopped()) return;
     const auto sent = context.program.graphics->send(print_on_layer(context, std::move(text), how));
     if (!sent) context.report_resource("GPRINT", sent.error());
 }
 
 void print_text(ExecContext& context, std::string text, const PrintStyle& how) {
+    if (context.stopped()) return;
     if (refuse_on_server(context, "PRINT", Report::render_on_server)) return;
     GraphicsBus& bus = *context.program.graphics;
     GfxCommand::Print print;

@@ -3,10 +3,12 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "vorexcore/net/wire/outbox.h"
 #include "vorexcore/records/claims.h"
 #include "vorexcore/records/messages.h"
+#include "vorexcore/net/wire/signal_head.h"
 
 namespace vorex {
 
@@ -18,8 +20,8 @@ public:
 
     virtual std::uint8_t slot() const = 0;
     virtual void received(InboundMessage message) = 0;
-    /// Never one whose name only the server may use.
-    virtual void received(PlayerSignalProto signal) = 0;
+    /// Never one whose name only the server may use. The payload is the whole `PlayerSignalProto`, and may be broken.
+    virtual void received(SignalHead signal, std::string_view payload) = 0;
     /// The connection is over, for whatever reason. Once, and nothing follows.
     virtual void left() = 0;
 };

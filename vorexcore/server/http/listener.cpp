@@ -16,10 +16,13 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
+#include <fcntl.h>
+#include <unistd.h>
 #include <charconv>
 #include <future>
 #include <set>
 #include <thread>
+#include <cstdio>
 
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/http/routes.h"
@@ -41,8 +44,10 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t chunk_size = 65536, largest_head = 16384, largest_message = 1 << 20;
-constexpr auto http_patience = 30s, close_patience = 1s, drain_patience = 5s;
+constexpr auto close_patience = 1s, drain_patience = 5s;
 constexpr auto round_time = 4ms;
+// Descriptors that strangers can't take, with connections or with the files that they ask for: games need them to save.
+constexpr rlim_t spared_by_connections = 64, spared_by_downloads = 32;
 
 /// A connection ends by itself when its coroutine does; what went wrong there concerns nobody else.
 constexpr auto quietly = [](const std::exception_ptr&, auto&&...) {};
@@ -83,7 +88,7 @@ struct Connection : std::enable_shared_from_this<Connection> {
     }
 
     /// Writes what the outbox holds, one batch after the other.
-    void write() {
+    void write() try {
         if (!closing && !outbox->is_open()) {
             closing = true;
             end_after(drain_patience);
@@ -98,7 +103,7 @@ struct Connection : std::enable_shared_from_this<Connection> {
         const auto bytes = batch.bytes();
         asio::async_write(socket, asio::buffer(bytes),
                           [self = shared_from_this()](error_code error, std::size_t) { self->written(error); });
-    }
+    } catch (const std::exception&) { abort(); }
 
     void written(error_code error) {
         writing = false;
@@ -174,6 +179,16 @@ void raise_descriptor_limit() {
     ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+/// Whether so many descriptors are still free. The system hands out the lowest, so that one tells how many are taken.
+bool has_descriptors(int any_open, rlim_t wanted) {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit)) return true;
+    const int lowest = ::fcntl(any_open, F_DUPFD_CLOEXEC, 0);
+    if (lowest < 0) return false;
+    ::close(lowest);
+    return rlim_t(lowest) + std::min(wanted, limit.rlim_cur / 2) < limit.rlim_cur;
+}
+
 void set_option(tcp::socket& socket, int level, int name, int value) {
     ::setsockopt(socket.native_handle(), level, name, &value, sizeof value);
 }
@@ -224,6 +239,7 @@ std::string head_of(const Response& response, std::uint64_t body, bool keep_aliv
 
 struct Listener::Impl {
     const Router& router;
+    const Clock::duration http_patience;
     Shared connections;
     asio::io_context context{1};
     std::shared_ptr<Senders> senders =
@@ -239,22 +255,37 @@ struct Listener::Impl {
     // them.
     asio::thread_pool handlers{4}, doors{4};
 
-    explicit Impl(const Router& router) : router(router) {}
+    Impl(const Router& router, Clock::duration patience) : router(router), http_patience(patience) {}
     ~Impl() { senders->close(); }
 
-    awaitable<void> accept() {
-        for (;;) {
-            auto [error, socket] = co_await acceptor.async_accept(as_result);
-            if (!acceptor.is_open()) co_return;
-            if (!error) {
-                auto connection = std::make_shared<Connection>(std::move(socket), connections);
-                asio::co_spawn(context, serve(std::move(connection)), quietly);
-                continue;
+    /// What throws takes its own connection along, and no other.
+    void run() {
+        while (!context.stopped()) {
+            try {
+                context.run();
+            } catch (const std::exception& fault) {
+                std::fprintf(stderr, "[HTTP] A connection failed: %s\n", fault.what());  // needs no memory
             }
-            asio::steady_timer pause(context, 50ms);  // out of descriptors: others must end first
+        }
+    }
+
+    awaitable<void> accept() {
+        asio::steady_timer pause(context);
+        while (acceptor.is_open()) {
+            if (has_descriptors(acceptor.native_handle(), spared_by_connections)) {
+                auto [error, socket] = co_await acceptor.async_accept(as_result);
+                if (!error && acceptor.is_open() && welcome(std::move(socket))) continue;
+            }
+            if (!acceptor.is_open()) break;
+            pause.expires_after(50ms);  // others must end first
             co_await pause.async_wait(as_result);
         }
     }
+
+    bool welcome(tcp::socket socket) try {
+        asio::co_spawn(context, serve(std::make_shared<Connection>(std::move(socket), connections)), quietly);
+        return true;
+    } catch (const std::bad_alloc&) { return false; }
 
     awaitable<void> look_for_lost() {
         while (!stopping) {
@@ -294,7 +325,7 @@ struct Listener::Impl {
             } else if (error == http::error::end_of_stream ||
                        (error && error.category() != make_error_code(http::error::end_of_stream).category())) {
                 co_return;
-            } else if (error) {
+            } else if (error || !has_path(parser.get())) {
                 response.status = 400;
                 more = false;
             } else {
@@ -308,6 +339,10 @@ struct Listener::Impl {
                     more = more && parser.is_done();
                 }
             }
+            if (response.file && !has_descriptors(socket.native_handle(), spared_by_downloads)) {
+                response = text_response(503, "too many downloads — try again later");
+                more = false;
+            }
             if (response.upgrade) {
                 std::string rest(static_cast<const char*>(buffer.data().data()), buffer.size());
                 // A coroutine of its own: this one holds buffers that an open WebSocket has no use for.
@@ -318,6 +353,10 @@ struct Listener::Impl {
             if (!co_await send(*connection, request, response, more)) co_return;
         }
         co_await see_off(*connection);
+    }
+
+    static bool has_path(const http::request<http::string_body>& head) {
+        return head.target().starts_with('/') || (head.method() == http::verb::options && head.target() == "*");
     }
 
     static void take_head(const http::request<http::string_body>& head, Request& request) {
@@ -346,8 +385,9 @@ struct Listener::Impl {
         }
         error_code error;
         if (!parser.is_done()) buffer.reserve(chunk_size);  // else it is read in pieces of 512 bytes
+        connection.end_after(http_patience);
         while (!parser.is_done() && !error) {
-            connection.end_after(http_patience);  // for each piece, so that a large file may take long
+            if (limit > usual_body_limit) connection.end_after(http_patience);  // an upload may take long
             std::tie(error, std::ignore) = co_await http::async_read_some(connection.socket, buffer, parser, as_result);
         }
         if (!error) {
@@ -523,7 +563,7 @@ struct Listener::Impl {
 
 Listener::Listener(std::unique_ptr<Impl> impl) : impl(std::move(impl)) {}
 
-Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address) {
+Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address, std::chrono::milliseconds patience) {
     const auto colon = std::min(address.rfind(':'), address.size());
     auto host = address.substr(0, colon);
     const auto number = address.substr(std::min(colon + 1, address.size()));
@@ -534,7 +574,7 @@ Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::stri
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
 
     raise_descriptor_limit();
-    auto impl = std::make_unique<Impl>(router);
+    auto impl = std::make_unique<Impl>(router, patience);
     error_code error;
     const auto found = tcp::resolver(impl->context)
                            .resolve(std::string(host), std::to_string(port),
@@ -556,7 +596,7 @@ Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::stri
         asio::co_spawn(impl->context, impl->accept(), quietly);
         asio::co_spawn(impl->context, impl->look_for_lost(), quietly);
         impl->thread = std::thread([impl = impl.get()] {
-            impl->context.run();
+            impl->run();
             impl->finished.set_value();
         });
         return std::unique_ptr<Listener>(new Listener(std::move(impl)));

@@ -106,13 +106,17 @@ const Route* Router::find(const Request& request, Request* values) const {
 }
 
 std::size_t Router::body_limit(const Request& head) const {
-    if (head.method == "OPTIONS") return usual_body_limit;
-    const Route* route = find(head, nullptr);
-    if (!route) return usual_body_limit;
-    if (announced_size(head) > route->body_limit) throw HttpError(413, body_too_long);
+    const auto own = std::ranges::find_if(routes, [&](const Route& route) {
+        std::vector<std::pair<std::string_view, std::string_view>> values;
+        return answers(route, head.method) && matches(route.path, head.path, values);
+    });
+    const std::size_t limit = own == routes.end() ? usual_body_limit : own->body_limit;
+    if (announced_size(head) > limit) throw HttpError(413, body_too_long);
+    const Route* route = head.method == "OPTIONS" ? nullptr : find(head, nullptr);
+    if (!route) return limit;
     // An upload can be large, so whoever may not send one is told before.
     if (route->access == Access::dev) check_dev_access(state, head.peer);
-    return route->body_limit;
+    return limit;
 }
 
 Response Router::answer(Request& request) const try {

@@ -36,6 +36,12 @@ PlayerConnection::PlayerConnection(std::shared_ptr<JoinedPlayer> player, std::sh
       peer(std::move(peer)),
       open(std::move(open)) {}
 
+PlayerConnection::~PlayerConnection() {
+    try {
+        leave();
+    } catch (const std::exception&) {}  // without memory, the others may not hear of it
+}
+
 void PlayerConnection::received(websocket::Opcode kind, std::string_view payload) {
     if (!player) return;
     if (kind == websocket::Opcode::text)
@@ -49,9 +55,9 @@ void PlayerConnection::text(std::string_view message) {
     if (InboundMessage inbound; !record::read_json(message, inbound)) return player->received(std::move(inbound));
     ClientRequest request;
     if (record::read_json(message, request)) {
-        say("[VorexNet] Failed to parse message: {}", log_text(message));
+        if (unread_texts.allows()) say("[VorexNet] Failed to parse message: {}", log_text(message));
     } else if (auto* ready = request.value.get_if<ClientRequest::Ready>()) {
-        say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, shown(ready->cart_game_id),
+        if (readies.allows()) say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, shown(ready->cart_game_id),
             shown(ready->cart_version));
         GfxEvent event{GfxEvent::Ready{.cache_manifest = std::move(ready->cache_manifest)}};
         player->received(InboundMessage{InboundMessage::Gfx{std::move(event)}});
@@ -64,28 +70,28 @@ void PlayerConnection::text(std::string_view message) {
 void PlayerConnection::binary(std::string_view message) {
     const auto frame = decode_token_frame(message);
     if (!frame) return;
-    const auto ignored = [&](const char* what) {
-        warn("[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)", what, slot, frame->payload.size());
+    const auto ignored = [&](const char* what, LogLimit& limit) {
+        if (limit.allows()) warn("[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)", what, slot, frame->payload.size());
     };
     switch (frame->channel) {
         case Channel::graphics: {
             InboundMessage::Gfx graphics;
             const auto read = record::read_binary(frame->payload, graphics.event);
             if (read == record::Payload::good) player->received(InboundMessage{std::move(graphics)});
-            if (read == record::Payload::empty) ignored("Gfx");
+            if (read == record::Payload::empty) ignored("Gfx", empty_graphics);
             break;
         }
         case Channel::audio: {
             InboundMessage::Audio audio;
             const auto read = record::read_binary(frame->payload, audio.event);
             if (read == record::Payload::good) player->received(InboundMessage{std::move(audio)});
-            if (read == record::Payload::empty) ignored("Audio");
+            if (read == record::Payload::empty) ignored("Audio", empty_audio);
             break;
         }
         case Channel::signal: {
-            PlayerSignalProto signal;
+            SignalHead signal;
             if (record::read_binary(frame->payload, signal) != record::Payload::broken && !is_reserved(signal.name))
-                player->received(std::move(signal));
+                player->received(std::move(signal), frame->payload);
             break;
         }
         default: break;

@@ -6,6 +6,7 @@
 #include "vorexcore/net/wire/player_gate.h"
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/traffic.h"
+#include "vorexerror/log_limit.h"
 
 namespace vorex {
 
@@ -29,6 +30,8 @@ class PlayerConnection : public Conversation {
 public:
     PlayerConnection(std::shared_ptr<JoinedPlayer> player, std::shared_ptr<Outbox> outbox, std::string peer,
                      OpenConnection open);
+    /// Frees the slot of a connection that a fault cut off before `ended`.
+    ~PlayerConnection() override;
 
     void received(websocket::Opcode kind, std::string_view payload) override;
     void ended(const End& end) override;
@@ -43,6 +46,7 @@ private:
     std::shared_ptr<Outbox> outbox;
     const std::string peer;
     OpenConnection open;
+    LogLimit unread_texts, readies, empty_graphics, empty_audio;
 };
 
 }  // namespace vorex

@@ -67,7 +67,8 @@ PlayerIdentity simulation_identity(const JwtSettings& settings, const std::optio
     std::map<std::string, record::Json> given;
     if (token && record::is_utf8(*token) && !record::read_json(*token, given))
         if (auto* text = given["name"].value.get_if<std::string>()) called = *text;
-    if (called.empty()) called = fmt::format("Player{}", ++settings.simulated_players);
+    const auto number = ++settings.simulated_players;  // those with a name count, too
+    if (called.empty()) called = fmt::format("Player{}", number);
     return {.sub = "sim_" + called, .name = called};
 }
 
