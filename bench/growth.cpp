@@ -4,8 +4,8 @@
 
 #include <cstdio>
 #include <fstream>
-#include <thread>
 #include <iostream>
+#include <thread>
 
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/server/start/temporary_path.h"

@@ -176,7 +176,8 @@ r = [back.name = o.name, back("odd""key")(2, 0), back.inner.list(0)])",
 }
 
 TEST(Json, KeepsIndicesAndCoordinates) {
-    const std::string unit = "TYPE Unit\n pos AS COORD\n way(2) AS COORD\nEND TYPE\nDIM u AS Unit\n"
+    const std::string unit =
+        "TYPE Unit\n pos AS COORD\n way(2) AS COORD\nEND TYPE\nDIM u AS Unit\n"
         "u.pos = (3, 4.5) : u.way(1) = (6, 7, 8)\n";
     check({
         {R"(a = DESERIALIZE$("[[1,2],[3,4]]") : r = a(0, 1))", "INTEGER 2"},
@@ -197,22 +198,26 @@ TEST(Texts, ThatGrowInPlaceChangeNoOtherHolder) {
         {R"(s = 1 : s = s + 2 + "x" + 3 : r = s)", "STRING 3x3"},
         {R"(o = {s: "a" + 1} : p = CLONE(o) : o.s = o.s + "b" : o.s = o.s + "c" : r = [o.s, p.s])", "ARRAY [a1bc, a1]"},
         {R"(a = ["x" + 1, "y" + 2] : a(0) = a(1) + "!" : a(1) = a(1) + "?" : r = a)", "ARRAY [y2!, y2?]"},
-        {R"(o = {s: "a" + 1} : p = {s: "b"} : p.s = o.s + "c" : o("s") = o("s") + "d" : r = [o.s, p.s])", "ARRAY [a1d, a1c]"},
+        {R"(o = {s: "a" + 1} : p = {s: "b"} : p.s = o.s + "c" : o("s") = o("s") + "d" : r = [o.s, p.s])",
+         "ARRAY [a1d, a1c]"},
         {add + "s = \"a\" + 0\nCALL Add(s)\nkept = s\nCALL Add(s)\nr = [s, kept]", "ARRAY [a0b1b1, a0b1]"},
-        {"FUNCTION F()\n s = \"new\"\n RETURN \"!\"\nEND FUNCTION\ns = \"a\" + 0\ns = s + F() + s\nr = s", "STRING a0!new"},
+        {"FUNCTION F()\n s = \"new\"\n RETURN \"!\"\nEND FUNCTION\ns = \"a\" + 0\ns = s + F() + s\nr = s",
+         "STRING a0!new"},
         {"FUNCTION F()\n n = n + 1\n RETURN 0\nEND FUNCTION\nn = 0 : a = [{s: \"a\" + 0}]\n"
-         "a(F()).s = a(F()).s + \"b\"\nr = [n, a(0).s]", "ARRAY [2, a0b]"},
+         "a(F()).s = a(F()).s + \"b\"\nr = [n, a(0).s]",
+         "ARRAY [2, a0b]"},
         {"CONST s = \"a\" + 0\ns = s + \"b\" + \"c\"", "2:1 CONST: Cannot assign to constant 'S'"},
     });
 }
 
 TEST(Lists, AreTheSameAfterTheirFrontWasTaken) {
     const std::string queue = "FOR i = 1 TO 9 : QUEUE q, i : NEXT\nx = DEQUEUE(q) + DEQUEUE(q)\n";
-    check({{"PUSH q, 10 : q(0) = 0 : r = [q, POP(q)]", "ARRAY [[0, 4, 5, 6, 7, 8, 9], 10]"},
-           {"REDIM q(3) AS INTEGER : REDIM q(40) AS INTEGER : r = [q(0), q(2), q(3), UBOUND(q)]", "ARRAY [3, 5, 0, 39]"},
-           {"FOR i = 1 TO 100 : QUEUE q, DEQUEUE(q) : NEXT : r = q", "ARRAY [5, 6, 7, 8, 9, 3, 4]"},
-           {"FOR i = 1 TO 6 : x = DEQUEUE(q) : NEXT : r = CHOOSE(q)", "FLOAT 9"}},
-          queue);
+    check(
+        {{"PUSH q, 10 : q(0) = 0 : r = [q, POP(q)]", "ARRAY [[0, 4, 5, 6, 7, 8, 9], 10]"},
+         {"REDIM q(3) AS INTEGER : REDIM q(40) AS INTEGER : r = [q(0), q(2), q(3), UBOUND(q)]", "ARRAY [3, 5, 0, 39]"},
+         {"FOR i = 1 TO 100 : QUEUE q, DEQUEUE(q) : NEXT : r = q", "ARRAY [5, 6, 7, 8, 9, 3, 4]"},
+         {"FOR i = 1 TO 6 : x = DEQUEUE(q) : NEXT : r = CHOOSE(q)", "FLOAT 9"}},
+        queue);
 }
 
 TEST(Objects, OfManyFieldsAreFoundInAnyCase) {
@@ -220,7 +225,8 @@ TEST(Objects, OfManyFieldsAreFoundInAnyCase) {
 FOR i = 1 TO 20 : t = t + ", ""k" + i + """: " + i : NEXT
 o = DESERIALIZE$(t + "}")
 o("k7") = 70 : o.fresh = 5
-r = [o.key, o.k7, o("FRESH"), o.missing, INT(o)])", "ARRAY [1, 70, 5, 0, 23]"}});
+r = [o.key, o.k7, o("FRESH"), o.missing, INT(o)])",
+            "ARRAY [1, 70, 5, 0, 23]"}});
 }
 
 }  // namespace

@@ -151,10 +151,12 @@ TEST_F(Files, IntoNeedsRows) {
 
 TEST_F(Files, NothingIsStoredOfAnOperandThatFailed) {
     for (const char* statement : {R"(SAVETEXT "save", 1/0)", R"(SAVEJSON "save", [1/0])", "PRINT #1, 1/0", "x = 1/0",
-                                  "x = x + 1/0", "a(1/0) = 0", "a(0) = 1/0", "o.k = 1/0", "PUSH a, 1/0", "REDIM a(1/0) AS FLOAT",
-                                  "s = s + \"b\" + 1/0", "y = POP([a](1/0))"}) {
+                                  "x = x + 1/0", "a(1/0) = 0", "a(0) = 1/0", "o.k = 1/0", "PUSH a, 1/0",
+                                  "REDIM a(1/0) AS FLOAT", "s = s + \"b\" + 1/0", "y = POP([a](1/0))"}) {
         save("save", "good");
-        Played run("x = 5 : a = [5] : o = {k: 5} : s = \"a\"\nOPEN \"save\" FOR APPEND AS #1\n" + std::string(statement), folder);
+        Played run(
+            "x = 5 : a = [5] : o = {k: 5} : s = \"a\"\nOPEN \"save\" FOR APPEND AS #1\n" + std::string(statement),
+            folder);
         EXPECT_THAT(run.fault(), testing::HasSubstr("Division by zero")) << statement;
         EXPECT_EQ(load("save"), "good") << statement;
         EXPECT_EQ(run["X"] + run["A"] + run["O"] + run["S"], "FLOAT 5ARRAY [5]OBJECT {K: 5}STRING a") << statement;
@@ -193,7 +195,8 @@ END DATA
 OPEN DATABASE "scores.db" FOR OUTPUT AS #1
 CALL SQL "make" ON #1
 )";
-    EXPECT_THAT(Played(scores + "CALL SQL \"add\" ON #1 (@points=1/0)", folder).fault(), testing::HasSubstr("Division by zero"));
+    EXPECT_THAT(Played(scores + "CALL SQL \"add\" ON #1 (@points=1/0)", folder).fault(),
+                testing::HasSubstr("Division by zero"));
     EXPECT_EQ(Played(scores + "CALL SQL \"all\" ON #1 INTO r", folder).outcome(), "ARRAY []");
     EXPECT_THAT(Played(scores + "OPEN DATA \"d\" AS #1", folder).fault(),
                 testing::HasSubstr("OPEN DATA: Handle #1 is already open as a database"));

@@ -131,8 +131,7 @@ TEST(Handlers, ofTheHostRunThereAtOnceAndForSignals) {
     party.client(1).player->received({.name = "LEAD", .target = 1}, "");
     EXPECT_EQ(party.client(1).until("Lead"), "Lead()");
     party.run(0, 1);
-    for (const char* name : {"lead", "other"})
-        party.client(1).player->received({.name = name, .target = 1}, "");
+    for (const char* name : {"lead", "other"}) party.client(1).player->received({.name = name, .target = 1}, "");
     EXPECT_EQ(party.client(1).until("Other"), "Other()");
 }
 

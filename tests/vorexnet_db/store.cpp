@@ -272,9 +272,7 @@ TEST_P(Store, BindsParametersByTheirNumbers) {
 TEST_P(Store, LetsNoSaveThatFailsTakeAnotherAlong) {
     auto driver = (open(), connect());
     // A full disk ends SQLite's whole transaction. Postgres refuses the zero bytes.
-    if (!on_postgres()) {
-        ASSERT_TRUE(driver->query("PRAGMA max_page_count = 200", {}));
-    }
+    if (!on_postgres()) { ASSERT_TRUE(driver->query("PRAGMA max_page_count = 200", {})); }
     const std::string too_much(2 << 20, '\0');
     ServerStore store(std::move(driver), "");
     const auto reader = open();

@@ -135,7 +135,8 @@ GameValue fill(const Call& call) {
     for (std::size_t next = 0; next < cells.size(); ++next) {
         const Cell at = cells[next];
         for (const Cell beside : {Cell{at.x + 1, at.y}, {at.x - 1, at.y}, {at.x, at.y + 1}, {at.x, at.y - 1}}) {
-            if (grid->contains(beside) && (*grid)[beside] == wanted && found.insert(grid->place(beside)).second) cells.push_back(beside);
+            if (grid->contains(beside) && (*grid)[beside] == wanted && found.insert(grid->place(beside)).second)
+                cells.push_back(beside);
         }
     }
     for (const Cell at : cells) call[0].as<Array>().set(std::array<std::int64_t, 2>{at.x, at.y}, -1);

@@ -37,7 +37,8 @@ private:
     static std::string ranges_of(const icu::UnicodeSet& set, UChar32 highest) {
         std::string ranges;
         for (int i = 0; i < set.getRangeCount() && set.getRangeStart(i) <= highest; ++i)
-            ranges += fmt::format("\\x{{{:X}}}-\\x{{{:X}}}", set.getRangeStart(i), std::min(set.getRangeEnd(i), highest));
+            ranges +=
+                fmt::format("\\x{{{:X}}}-\\x{{{:X}}}", set.getRangeStart(i), std::min(set.getRangeEnd(i), highest));
         return ranges;
     }
 
@@ -187,7 +188,8 @@ private:
         const std::size_t end = rest.find_first_not_of(spaced.back() ? "0123456789, " : "0123456789,", 1);
         std::string inside(rest.substr(1, end - 1));
         std::erase(inside, ' ');
-        if (end == rest.npos || rest[end] != '}' || inside.empty() || inside[0] == ',' || std::ranges::count(inside, ',') > 1) {
+        if (end == rest.npos || rest[end] != '}' || inside.empty() || inside[0] == ',' ||
+            std::ranges::count(inside, ',') > 1) {
             take(1);
             return atom("\\{");
         }

@@ -1,10 +1,10 @@
 #include "vorexcore/builtins/text_queries.h"
 
+#include "vorexcore/builtins/regex.h"
 #include "vorexcore/jmespath/jmespath.h"
 #include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
 #include "vorexrecord/json.h"
-#include "vorexcore/builtins/regex.h"
 
 namespace vorex {
 

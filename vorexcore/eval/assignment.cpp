@@ -5,8 +5,8 @@
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
-#include "vorexcore/eval/types.h"
 #include "vorexcore/eval/sums.h"
+#include "vorexcore/eval/types.h"
 
 namespace vorex {
 namespace {
@@ -32,7 +32,8 @@ void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1
 [[gnu::noinline]] void add_to_float(const Stmt& s, ExecContext& c) {
     const double before = c.control.slots[s.slot].as_float();
     const GameValue more = s.args[1].items[1].eval(c);
-    GameValue sum = more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c) : operate_slowly(Op::Add, before, more, c);
+    GameValue sum = more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c)
+                                     : operate_slowly(Op::Add, before, more, c);
     if (!c.stopped()) c.assign(s.slot, *s.symbol, std::move(sum));
 }
 
@@ -113,7 +114,8 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     else if (!sum)
         made.run = plain ? assign_variable : assign_place;
     else
-        made.run = plain && value.kind == ExprKind::Binary && value.items[0].kind == ExprKind::Var ? add_to_variable : add_to_place;
+        made.run = plain && value.kind == ExprKind::Binary && value.items[0].kind == ExprKind::Var ? add_to_variable
+                                                                                                   : add_to_place;
     if (const Pair clause = pair.find(classic::as_type_clause)) {
         auto typed = std::make_shared<TypedAssignment>(clause.child().trimmed());
         if (const Pair dimensions = clause.find(classic::as_type_dims))

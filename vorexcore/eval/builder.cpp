@@ -23,7 +23,8 @@ std::string Builder::name(Pair ident) {
 std::string Builder::unquoted(Pair string) {
     const std::string_view written = string.text();
     std::string text;
-    for (std::size_t at = 1; at + 1 < written.size(); at += written.substr(at, 2) == "\"\"" ? 2 : 1) text += written[at];
+    for (std::size_t at = 1; at + 1 < written.size(); at += written.substr(at, 2) == "\"\"" ? 2 : 1)
+        text += written[at];
     return text;
 }
 

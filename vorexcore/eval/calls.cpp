@@ -120,7 +120,9 @@ private:
     }
     std::array<GameValue, 4> few;
     // Some builtins change a list or ask a web server, which no placeholder may reach.
-    const auto call_with = [&](std::span<const GameValue> values) { return c.stopped() ? GameValue() : call_builtin(builtin, values, c); };
+    const auto call_with = [&](std::span<const GameValue> values) {
+        return c.stopped() ? GameValue() : call_builtin(builtin, values, c);
+    };
     if (arguments.size() > few.size()) return call_with(eval_all(arguments, c));
     for (std::size_t i = 0; i < arguments.size(); ++i) few[i] = arguments[i].eval(c);
     return call_with(std::span(few.data(), arguments.size()));

@@ -36,9 +36,7 @@ void build_data(Pair pair, Stmt& made, Builder& b) {
 
 // ---- OPEN and CLOSE ----
 
-void open_block(const Stmt& s, ExecContext& c) {
-    open_data(c, s.variant, display(s.args[0].eval(c)));
-}
+void open_block(const Stmt& s, ExecContext& c) { open_data(c, s.variant, display(s.args[0].eval(c))); }
 
 template <FileMode mode>
 void open_file(const Stmt& s, ExecContext& c) {

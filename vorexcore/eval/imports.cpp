@@ -50,7 +50,8 @@ public:
             (made.text += line) += '\n';
             made.lines.push_back({file, number});
         }
-        if (std::ranges::find(made.ends, file, &SourceLine::file) == made.ends.end()) made.ends.push_back({file, number});
+        if (std::ranges::find(made.ends, file, &SourceLine::file) == made.ends.end())
+            made.ends.push_back({file, number});
         open.pop_back();
         return {};
     }

@@ -26,7 +26,7 @@ struct ProgramText {
     std::string text;               // every line ends in one \n
     std::vector<SourceLine> lines;  // one for each line of the text
     std::set<std::string> files;    // their paths from the game's folder
-    std::vector<SourceLine> ends;  // the last line of each file, in the order in which the files end
+    std::vector<SourceLine> ends;   // the last line of each file, in the order in which the files end
 };
 
 /// Reads only files inside the folder; links count for where they lead. A failure names what is wrong, for

@@ -58,7 +58,8 @@ std::optional<std::string> open_block_report(const ProgramText& source, const So
 
 /// A block that one file leaves open swallows the files behind it, so that the parser fails far from the fault.
 std::string parse_report(const ProgramText& source, const SyntaxError& error) {
-    const auto not_reached = std::span(source.lines).subspan(std::min<std::size_t>(error.line - 1, source.lines.size()));
+    const auto not_reached =
+        std::span(source.lines).subspan(std::min<std::size_t>(error.line - 1, source.lines.size()));
     for (const SourceLine& end : source.ends)
         if (std::ranges::find(not_reached, end.file, &SourceLine::file) == not_reached.end())
             if (auto report = open_block_report(source, end)) return std::move(*report);

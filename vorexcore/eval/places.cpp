@@ -4,13 +4,13 @@
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/shared_records.h"
+#include "vorexcore/value/appending.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
-#include "vorexcore/eval/operators.h"
-#include "vorexcore/value/appending.h"
 
 namespace vorex {
 

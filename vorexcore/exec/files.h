@@ -30,8 +30,8 @@ public:
     Result<> open(HandleNumber number, std::string path, FileMode mode, FileLoader& loader);
     /// Saves what was written. On failure the file stays open with all that it holds. False: it wasn't open.
     Result<bool> close(HandleNumber number, FileLoader& loader);
-    /// Closes all; answers what could not be saved. Of a program that was cut short, what was opened FOR OUTPUT may be a
-    /// fragment, and replaces no file.
+    /// Closes all; answers what could not be saved. Of a program that was cut short, what was opened FOR OUTPUT may be
+    /// a fragment, and replaces no file.
     std::vector<std::string> close_all(FileLoader& loader, bool cut_short = false);
 
     Result<> write_line(HandleNumber number, std::string line);

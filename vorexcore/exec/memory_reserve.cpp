@@ -22,7 +22,8 @@ std::atomic<void*> reserve = nullptr;
 
 void keep_memory_reserve() {
     if (reserve) return;
-    void* made = ::mmap(nullptr, reserve_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* made =
+        ::mmap(nullptr, reserve_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (made == MAP_FAILED) return;
     if (void* none = nullptr; !reserve.compare_exchange_strong(none, made)) ::munmap(made, reserve_size);
     std::set_new_handler(give_up_reserve);

@@ -8,8 +8,8 @@
 #include <system_error>
 
 #include "vorexchannel/wait.h"
-#include "vorexerror/log.h"
 #include "vorexcore/exec/memory_reserve.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 
@@ -83,7 +83,8 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
         }
         waiting.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
         if (waiting.size() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
-            warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended", most_at_once);
+            warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended",
+                 most_at_once);
         if (waiting.size() > idle && shared < most_at_once) {
             Worker& worker = workers.emplace_back();
             try {
@@ -126,7 +127,8 @@ bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> c
 bool ThreadTable::any(const std::function<bool(Run&)>& test) const {
     std::lock_guard hold(lock);
     const auto holds = [&](auto& run) { return test(*run); };
-    return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds) || std::ranges::any_of(on_their_own, holds);
+    return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds) ||
+           std::ranges::any_of(on_their_own, holds);
 }
 
 bool ThreadTable::stop(std::string_view name) {

@@ -20,7 +20,7 @@ class ThreadTable {
 public:
     static constexpr std::size_t most_at_once = 500;
     static constexpr std::size_t most_on_their_own = 1000;  // beside those: see start_at_once()
-    static constexpr std::size_t most_waiting = 100'000;  // what comes beyond is dropped, with a warning
+    static constexpr std::size_t most_waiting = 100'000;    // what comes beyond is dropped, with a warning
     /// `asked` is given by stop(), at the latest.
     using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
     enum class Stop : std::uint8_t { at_next_statement, when_asked };  // the latter: the body looks at `asked` itself
@@ -31,7 +31,8 @@ public:
     void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement);
     /// For what may run for ever, and so can't wait for another to end: it gets a thread of its own. False: too many
     /// have one.
-    bool start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement);
+    bool start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body,
+                       Stop how = Stop::at_next_statement);
     /// Asks what runs under that name to stop; false when there is nothing.
     bool stop(std::string_view name);
     void stop_all();
@@ -58,7 +59,7 @@ private:
     Runs waiting, running, on_their_own;  // the first in the order in which they came
     std::list<Worker> workers;
     std::size_t shared = 0;  // workers that run what waits
-    std::size_t idle = 0;  // those of them that wait a while for more
+    std::size_t idle = 0;    // those of them that wait a while for more
     bool warned_of_waiting = false, warned_of_dropping = false;
     int joining = 0;  // those who wait for all to end; then none does
     std::condition_variable arrived;

@@ -60,7 +60,8 @@ bool InputState::apply(const GfxEvent& event) {
     } else if (const auto* gone = value.get_if<E::GamepadDisconnected>()) {
         if (gone->id < gamepads.size()) gamepads[gone->id] = {};
     } else if (const auto* axis = value.get_if<E::GamepadAxis>()) {
-        if (axis->id < gamepads.size() && axis->axis < 8) gamepads[axis->id].axes[axis->axis] = finite_or_zero(axis->value);
+        if (axis->id < gamepads.size() && axis->axis < 8)
+            gamepads[axis->id].axes[axis->axis] = finite_or_zero(axis->value);
     } else if (const auto* pressed = value.get_if<E::GamepadButton>()) {
         if (pressed->id < gamepads.size() && pressed->button < 32) {
             auto& buttons = gamepads[pressed->id].buttons;

@@ -5,10 +5,10 @@
 #include <list>
 #include <thread>
 
+#include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/player_slot.h"
 #include "vorexerror/log.h"
-#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 

@@ -14,7 +14,11 @@ using In = InboundMessage;
 using Out = OutboundMessage;
 
 PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::string user, std::shared_ptr<Outbox> given)
-    : outbox(std::move(given)), user_id(std::move(user)), state(game.state), number(slot), bridge(game.seat(program, slot, outbox)) {
+    : outbox(std::move(given)),
+      user_id(std::move(user)),
+      state(game.state),
+      number(slot),
+      bridge(game.seat(program, slot, outbox)) {
     load_purchases(game.setup);
 }
 
@@ -44,15 +48,17 @@ void PlayerSlot::received(InboundMessage message) {
 
 void PlayerSlot::received(SignalHead signal, std::string_view payload) {
     const bool for_host = signal.target == 1;
-    SlotEvent event{
-        .name = std::move(signal.name), .kind = for_host ? SlotEvent::host_event : SlotEvent::event, .client = number, .payload = std::string(payload)};
+    SlotEvent event{.name = std::move(signal.name),
+                    .kind = for_host ? SlotEvent::host_event : SlotEvent::event,
+                    .client = number,
+                    .payload = std::string(payload)};
     {
         std::lock_guard hold(lock);
         const auto queue = ended ? nullptr : state->queue(for_host ? NetState::host_slot : number);
         if (!queue || queue->push(std::move(event))) return;
     }
     if (dropped_signals.allows())
-    warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", number);
+        warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", number);
 }
 
 void PlayerSlot::left() {

@@ -2,17 +2,17 @@
 
 #include <algorithm>
 #include <chrono>
-#include <map>
 #include <cmath>
+#include <map>
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire/log_text.h"
+#include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
 #include "vorexerror/log.h"
-#include "vorexcore/value/convert.h"
 #include "vorexerror/log_limit.h"
 #include "vorexgfx-protocol/signals.h"
 #include "vorexrecord/binary.h"
@@ -136,11 +136,12 @@ void QueueReader::fire(SlotEvent event) {
             fire_event(context, player_handler_event(id), {deep_copy(event.arguments.at(0))});
         return;
     }
-    const std::shared_ptr<void> finished(nullptr, [&net = *program.net, slot = program.slot, queue = queue,
-                                                   pending = event.pending, client = event.client, bytes = event.payload.size()](void*) {
-        if (pending) net.ack_pending(slot, false, pending);
-        if (client) queue->client_event_ended(*client, bytes);
-    });
+    const std::shared_ptr<void> finished(
+        nullptr, [&net = *program.net, slot = program.slot, queue = queue, pending = event.pending,
+                  client = event.client, bytes = event.payload.size()](void*) {
+            if (pending) net.ack_pending(slot, false, pending);
+            if (client) queue->client_event_ended(*client, bytes);
+        });
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
     if (program.events->is_expected(name) && decode_arguments(event) && may_be_fired(event, name))

@@ -6,12 +6,12 @@
 
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
 #include "vorexerror/log.h"
-#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 

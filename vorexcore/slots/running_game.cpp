@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/vorexnet_db/stored_files.h"
-#include "vorexcore/exec/memory_reserve.h"
 
 namespace vorex {
 

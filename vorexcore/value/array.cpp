@@ -6,8 +6,8 @@
 #include <functional>
 #include <numeric>
 
-#include "vorexcore/value/bury.h"
 #include "vorexcore/value/appending.h"
+#include "vorexcore/value/bury.h"
 
 namespace vorex {
 
@@ -54,7 +54,8 @@ std::optional<std::size_t> element_count(std::span<const std::size_t> shape) {
 }
 
 Array::Array(std::vector<GameValue> elements) : storage(std::move(elements)), dimensions{own.size()} {}
-Array::Array(std::vector<GameValue> elements, Shape shape) : storage(std::move(elements)), dimensions(std::move(shape)) {}
+Array::Array(std::vector<GameValue> elements, Shape shape)
+    : storage(std::move(elements)), dimensions(std::move(shape)) {}
 Array::Array(GameValue parent, std::size_t base, Shape shape)
     : dimensions(std::move(shape)), parent(std::move(parent)), base(base) {}
 Array::~Array() { bury(storage); }

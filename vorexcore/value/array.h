@@ -96,7 +96,7 @@ private:
     void own_from(std::size_t first);
     void drop_shifted();
 
-    mutable SpinLock lock;  // guards the elements and the shape; a view's shape never changes
+    mutable SpinLock lock;              // guards the elements and the shape; a view's shape never changes
     std::vector<GameValue> storage;     // begins with the empty places that shift() has left
     std::span<GameValue> own{storage};  // the rest of it
     Shape dimensions;
@@ -112,8 +112,8 @@ GameValue make_array(std::vector<GameValue> elements, Shape shape);
 /// Each element is a copy of its own; unset if the array would be too large.
 GameValue make_filled_array(Shape shape, const GameValue& fill);
 
-// In lists inside lists, as literals and the network write an array of several dimensions, the outermost list runs over the
-// last index and the innermost ones over the first: the rows of a picture are the rows of grid(x, y).
+// In lists inside lists, as literals and the network write an array of several dimensions, the outermost list runs over
+// the last index and the innermost ones over the first: the rows of a picture are the rows of grid(x, y).
 
 /// The array that was written as nested lists: `sizes` from the outermost to the innermost, and the values as they
 /// stand there. Unset if their number doesn't fit.

@@ -15,8 +15,8 @@ struct Json;
 }
 
 /// The JSON text of a value, as SERIALIZE$ and SAVEJSON write it: without blanks, field names in lower case. Nothing if
-/// it would be longer than MAX_TEXT_BYTES. What holds itself is null there, as is what has no JSON form. An array's first
-/// index is the outermost.
+/// it would be longer than MAX_TEXT_BYTES. What holds itself is null there, as is what has no JSON form. An array's
+/// first index is the outermost.
 std::optional<std::string> serialize(const GameValue& value);
 
 /// The document of a value for other programs, with the names of fields as they are. An array's last index is

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "vorexcore/value/appending.h"
 #include "vorexcore/value/bury.h"
 #include "vorexcore/value/letters.h"
-#include "vorexcore/value/appending.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex {

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "vorexcore/vorexnet_db/driver.h"
-#include "vorexerror/result.h"
 #include "vorexcore/vorexnet_db/shared_commits.h"
+#include "vorexerror/result.h"
 
 namespace vorex {
 

@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "vorexcore/net/wire/outbox.h"
+#include "vorexcore/net/wire/signal_head.h"
 #include "vorexcore/records/claims.h"
 #include "vorexcore/records/messages.h"
-#include "vorexcore/net/wire/signal_head.h"
 
 namespace vorex {
 

@@ -1,7 +1,6 @@
 #include "vorexcore/net/wire/signal_head.h"
 #include "vorexrecord/table.h"
 
-
 namespace vorex {
 
 using namespace record;

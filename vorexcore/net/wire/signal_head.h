@@ -4,7 +4,8 @@
 
 namespace vorex {
 
-/// A `PlayerSignalProto` without its arguments. Decoded they can take forty times their bytes, so they wait as they came.
+/// A `PlayerSignalProto` without its arguments. Decoded they can take forty times their bytes, so they wait as they
+/// came.
 struct SignalHead {
     RECORD(SignalHead)
     std::string name;

@@ -4,6 +4,8 @@
 #include <netinet/tcp.h>
 #include <sys/resource.h>
 
+#include <fcntl.h>
+#include <unistd.h>
 #include <array>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
@@ -16,13 +18,11 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
-#include <fcntl.h>
-#include <unistd.h>
 #include <charconv>
+#include <cstdio>
 #include <future>
 #include <set>
 #include <thread>
-#include <cstdio>
 
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/http/routes.h"
@@ -563,7 +563,8 @@ struct Listener::Impl {
 
 Listener::Listener(std::unique_ptr<Impl> impl) : impl(std::move(impl)) {}
 
-Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address, std::chrono::milliseconds patience) {
+Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address,
+                                                 std::chrono::milliseconds patience) {
     const auto colon = std::min(address.rfind(':'), address.size());
     auto host = address.substr(0, colon);
     const auto number = address.substr(std::min(colon + 1, address.size()));

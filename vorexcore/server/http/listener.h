@@ -16,7 +16,8 @@ class Listener {
 public:
     /// Takes "host:port". Connections are accepted as soon as this returns; a failure says why they can't be.
     /// A client has `patience` for a request's head, as much for its body, and for each piece of a large file.
-    static Result<std::unique_ptr<Listener>> open(const Router& router, std::string_view address, std::chrono::milliseconds patience = std::chrono::seconds(30));
+    static Result<std::unique_ptr<Listener>> open(const Router& router, std::string_view address,
+                                                  std::chrono::milliseconds patience = std::chrono::seconds(30));
     /// Stops, if nobody has yet, and waits for handlers that still run.
     ~Listener();
 

@@ -57,8 +57,9 @@ void PlayerConnection::text(std::string_view message) {
     if (record::read_json(message, request)) {
         if (unread_texts.allows()) say("[VorexNet] Failed to parse message: {}", log_text(message));
     } else if (auto* ready = request.value.get_if<ClientRequest::Ready>()) {
-        if (readies.allows()) say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, shown(ready->cart_game_id),
-            shown(ready->cart_version));
+        if (readies.allows())
+            say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, shown(ready->cart_game_id),
+                shown(ready->cart_version));
         GfxEvent event{GfxEvent::Ready{.cache_manifest = std::move(ready->cache_manifest)}};
         player->received(InboundMessage{InboundMessage::Gfx{std::move(event)}});
     } else if (!request.value.get_if<ClientRequest::Join>()) {
@@ -71,7 +72,9 @@ void PlayerConnection::binary(std::string_view message) {
     const auto frame = decode_token_frame(message);
     if (!frame) return;
     const auto ignored = [&](const char* what, LogLimit& limit) {
-        if (limit.allows()) warn("[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)", what, slot, frame->payload.size());
+        if (limit.allows())
+            warn("[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)", what, slot,
+                 frame->payload.size());
     };
     switch (frame->channel) {
         case Channel::graphics: {
