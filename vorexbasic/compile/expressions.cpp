@@ -13,11 +13,6 @@ bool is_logical(const Basic2Expr& expression) {
     return expression.kind == Kind::binary && expression.binary >= Basic2BinaryOp::And;
 }
 
-/// A comparison, AND or OR: it gives 1 or 0, so that NOT can't fail on it.
-bool gives_truth(const Basic2Expr& expression) {
-    return expression.kind == Kind::binary && expression.binary >= Basic2BinaryOp::Equal;
-}
-
 }  // namespace
 
 std::optional<Constant> Compiler::literal_constant(const Basic2Expr& expression) {
@@ -161,7 +156,7 @@ void Compiler::compile_binary(const Basic2Expr& operation) {
 }
 
 void Compiler::compile_jump_if(bool wanted, const Basic2Expr& condition, Jumps& jumps) {
-    if (condition.kind == Kind::unary && condition.unary == Basic2UnaryOp::Not && gives_truth(condition.operands[0]))
+    if (condition.kind == Kind::unary && condition.unary == Basic2UnaryOp::Not)
         return compile_jump_if(!wanted, condition.operands[0], jumps);
     if (!is_logical(condition)) {
         compile_expression(condition);

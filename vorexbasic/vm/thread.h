@@ -17,6 +17,7 @@ inline constexpr std::size_t most_calls = 200'000;
 /// Constructors of sized arrays and the host's callbacks run inside the run that caused them, so deep at most.
 inline constexpr int most_nested_runs = 50;
 
+struct DebuggedThread;
 struct HostCall;
 
 /// Whoever runs a thread.
@@ -67,6 +68,7 @@ public:
     /// Where it was started: the place of its errors while it has no other.
     std::string origin_file;
     std::uint32_t origin_line = 0;
+    std::shared_ptr<DebuggedThread> debugged;  // once a debugger has seen it
 
     // ---- the machine's own ----
 
