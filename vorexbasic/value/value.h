@@ -96,6 +96,9 @@ struct Basic2Value {
     }
 
 private:
+    // g++ 12 loses track of the kind, and then takes a small integer for the address of a cell.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Warray-bounds"
     [[gnu::always_inline]] void hold() const {
         if (is_counted()) [[unlikely]]
             ++first.cell->holders;
@@ -104,6 +107,7 @@ private:
         if (is_counted()) [[unlikely]]
             if (--first.cell->holders == 0) bury(kind, first.cell);
     }
+#pragma GCC diagnostic pop
     // The words come by value: letting go may free the place that they were read from.
     [[gnu::always_inline]] void put(Kind new_kind, Word one, Word two) {
         let_go(), kind = new_kind, first = one, second = two;

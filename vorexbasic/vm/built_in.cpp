@@ -16,7 +16,7 @@ Value make_error(HostCall& call) {
     if (values.is(Kind::map))
         for (const auto* entry : map_of(values).sorted())
             error.params.emplace_back(text_of(entry->key), value_to_text(entry->value));
-    const SourcePosition here = current_source_position(call.thread);
+    const CodePosition here = current_source_position(call.thread);
     error.file = here.file;
     error.line = here.line;
     return new_error(std::move(error));

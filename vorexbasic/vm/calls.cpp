@@ -48,7 +48,7 @@ void start_async_call(VmThread& thread, std::uint32_t function, CallArguments ar
     thread.registers[arguments.first] = std::move(result);
     if (mode == CallMode::deferred) return;
 
-    const SourcePosition here = current_source_position(thread);
+    const CodePosition here = current_source_position(thread);
     started->origin_file = here.file;
     started->origin_line = here.line;
     thread.host->start(std::move(started));

@@ -1,5 +1,6 @@
 #include "vorexbasic/vm/engine.h"
 
+#include "vorexbasic/front/declarations.h"
 #include "vorexbasic/vm/built_in.h"
 
 namespace vorex::basic2 {
@@ -30,6 +31,8 @@ void Engine::attach_option(std::string_view name, std::string_view key) {
     const std::string& kept = option_keys.emplace_back(key);
     declarations.attach(name, {.number = number_of({answer, &kept}), .option = kept});
 }
+
+bool Engine::has_function(std::string_view name) const { return declarations.declarations().functions.contains(name); }
 
 std::string Engine::function(std::string_view declaration, Native code, const std::string& source) {
     return declarations.function(declaration, {number_of(code)}, source);

@@ -31,6 +31,7 @@ public:
     /// The function is a modifier that answers `{key: its one argument}`. Most calls of it are compiled away.
     void attach_option(std::string_view name, std::string_view key);
 
+    bool has_function(std::string_view name) const;
     /// Declares a text with exactly one FUNCTION line and attaches its code.
     std::string function(std::string_view declaration, Native code, const std::string& source = "host");
 

@@ -282,7 +282,7 @@ struct Loop {
     INLINE void after_general_step() {
         thread.halt_if_stopped();
         if (thread.should_yield || thread.heap.collection_is_due() || thread.engine.lock.is_wanted()) [[unlikely]]
-            steps = std::min<std::int64_t>(steps, 0);
+            if (steps > 0) thread.steps_spared = std::exchange(steps, 0);
     }
 };
 

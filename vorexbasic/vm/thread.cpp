@@ -26,7 +26,7 @@ std::unique_ptr<VmThread> thread_with(RunningEngine& engine, std::size_t first, 
 }
 
 RunOutcome fail_thread(VmThread& thread, VorexError error) {
-    const SourcePosition here = current_source_position(thread);
+    const CodePosition here = current_source_position(thread);
     if (!error.line) error.line = here.line;
     error.with_file(here.file).with_file(thread.engine.program().file_names.front());
     thread.finished = true;
@@ -126,6 +126,7 @@ RunOutcome vm_run(VmThread& thread, ThreadHost& host, std::int64_t steps) {
     if (thread.finished) return RunOutcome::Finished;
     thread.host = &host;
     thread.should_yield = false;
+    thread.steps_spared = 0;
     thread.awaited.clear();
     const RunOutcome outcome = run_slice(thread, steps);
     if (thread.heap.collection_is_due()) thread.heap.collect();
@@ -142,15 +143,15 @@ void vm_thread_close(VmThread& thread) {
     if (thread.future.is(Kind::future)) future_deliver(thread.future, thread.result);
 }
 
-SourcePosition position_of(const CallFrame& frame) {
+CodePosition position_of(const CallFrame& frame) {
     const StepPlace& place = frame.routine->place_of(frame.at);
     if (!place.line) return {};
     return {frame.routine->program->file_names[place.file], place.line};
 }
 
-SourcePosition current_source_position(const VmThread& thread) {
+CodePosition current_source_position(const VmThread& thread) {
     for (const CallFrame& frame : thread.calls() | std::views::reverse)
-        if (const SourcePosition here = position_of(frame); here.line) return here;
+        if (const CodePosition here = position_of(frame); here.line) return here;
     return {thread.origin_file, thread.origin_line};
 }
 

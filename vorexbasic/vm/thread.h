@@ -65,6 +65,7 @@ public:
     std::vector<Value> evaluated;  // the locals that a snippet had at its end
     /// Ends the slice with the loop round that is running.
     bool should_yield = false;
+    std::int64_t steps_spared = 0;  // of the last slice, if it ended early
     /// Where it was started: the place of its errors while it has no other.
     std::string origin_file;
     std::uint32_t origin_line = 0;
@@ -107,13 +108,13 @@ RunOutcome vm_run(VmThread& thread, ThreadHost& host, std::int64_t steps = slice
 /// Ends a thread and drops all that it works with. A future that it hasn't filled gets NULL.
 void vm_thread_close(VmThread& thread);
 
-struct SourcePosition {
+struct CodePosition {
     std::string_view file;
     std::uint32_t line = 0;
 };
 /// Line 0 if the frame is in code that nobody wrote.
-SourcePosition position_of(const CallFrame& frame);
+CodePosition position_of(const CallFrame& frame);
 /// Of the innermost frame that has one.
-SourcePosition current_source_position(const VmThread& thread);
+CodePosition current_source_position(const VmThread& thread);
 
 }  // namespace vorex::basic2
