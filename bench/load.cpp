@@ -7,7 +7,7 @@
 //
 // Options: --players 200  --seconds 10  --stalled 0 (players who never read)  --idle 0 (silent connections besides:
 // they have asked for a page and may stay half a minute; for the stand-in, which has no limit of slots, they are
-// WebSockets).
+// WebSockets)  --sign-ins 0 (so many always wait for their hash, and newcomers join meanwhile; not for the stand-in).
 #include <fmt/core.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
@@ -32,8 +32,8 @@
 
 #include "tests/support/folders.h"
 #include "vorexcore/net/wire/frame.h"
+#include "vorexcore/server/api/families.h"
 #include "vorexcore/server/http/listener.h"
-#include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/state.h"
 #include "vorexrecord/binary.h"
 
@@ -46,7 +46,7 @@ constexpr double minute = 60'000;  // milliseconds, which a float holds to a 256
 
 constexpr int sprites = 100, rate = 30;  // as in the game
 
-std::map<std::string, int> options{{"--players", 200}, {"--seconds", 10}, {"--stalled", 0}, {"--idle", 0}};
+std::map<std::string, int> options{{"--players", 200}, {"--seconds", 10}, {"--stalled", 0}, {"--idle", 0}, {"--sign-ins", 0}};
 
 /// Milliseconds of the current minute: those since midnight, modulo a minute, wherever on earth.
 double clock_of_minute() {
@@ -133,7 +133,7 @@ std::pair<std::string, pid_t> start_server() {
         prctl(PR_SET_PDEATHSIG, SIGTERM);
         if (freopen("/dev/null", "w", stdout))
             execl(program.c_str(), program.c_str(), "-s", "-a", address.c_str(), "--db-path",
-                  ":memory:", source_folder() + "/bench/load", nullptr);
+                  ":memory:", (source_folder() + "/bench/load").c_str(), nullptr);
         std::perror(program.c_str());
         _exit(1);
     }
@@ -169,9 +169,11 @@ struct Figures {
 };
 
 /// Connects, asks, and reads the head of the answer, which must have that status.
-int ask(const sockaddr_in& server, const std::string& path, std::string_view headers, std::string_view status) {
+int ask(const sockaddr_in& server, const std::string& path, std::string_view headers, std::string_view status,
+        std::string_view body = {}) {
     const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-    const auto request = fmt::format("GET {} HTTP/1.1\r\nHost: load\r\n{}\r\n", path, headers);
+    const auto request = fmt::format("{} {} HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n{}\r\n{}",
+                                     body.empty() ? "GET" : "POST", path, body.size(), headers, body);
     std::string head;
     if (connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0 &&
         send(socket, request.data(), request.size(), 0) == ssize_t(request.size()))
@@ -186,6 +188,36 @@ int open_websocket(const sockaddr_in& server, const std::string& name) {
                "Connection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
                "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n",
                "101");
+}
+
+/// Strangers who guess passwords as fast as they are answered, for as long as the threads are kept.
+std::vector<std::jthread> start_sign_ins(const sockaddr_in& server, int count) {
+    constexpr std::string_view json = "Content-Type: application/json\r\n";
+    if (count > 0) close(ask(server, "/api/settings/local-auth", json, "200", R"({"enabled":true})"));
+    std::vector<std::jthread> strangers;
+    for (int i = 0; i < count; ++i)
+        strangers.emplace_back([&server, json](const std::stop_token& stop) {
+            while (!stop.stop_requested()) close(ask(server, "/api/user-login", json, "401", R"({"username":"ann"})"));
+        });
+    return strangers;
+}
+
+/// A newcomer every 200 ms; tells how long they waited for their first message.
+void time_joins(const std::stop_token& stop, const sockaddr_in& server) {
+    std::vector<double> times;
+    do {
+        const auto start = std::chrono::steady_clock::now();
+        const int socket = open_websocket(server, "newcomer" + std::to_string(times.size()));
+        char first;
+        recv(socket, &first, 1, 0);
+        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        const std::string_view good_bye("\x88\x80mask");
+        send(socket, good_bye.data(), good_bye.size(), MSG_NOSIGNAL);
+        std::this_thread::sleep_for(200ms);
+        close(socket);
+    } while (!stop.stop_requested());
+    std::ranges::sort(times);
+    fmt::print("{} joins: {:.1f} ms usually, at most {:.1f} ms\n", times.size(), times[times.size() / 2], times.back());
 }
 
 class Player {
@@ -349,12 +381,16 @@ int main(int count, char** arguments) {
     const int players = options["--players"], seconds = options["--seconds"];
     for (int i = 0; i < players; ++i)
         groups[std::size_t(i) % groups.size()].add(std::make_unique<Player>(server, "player" + std::to_string(i)));
+    auto strangers = start_sign_ins(server, options["--sign-ins"]);
     play(groups, 2s);
     for (auto& group : groups) group.figures = {};
 
     const Costs start = costs_of(pid);
+    if (!strangers.empty()) strangers.emplace_back(time_joins, server);
     play(groups, std::chrono::seconds(seconds));
     const Costs end = costs_of(pid);
+    for (auto& stranger : strangers) stranger.request_stop();
+    strangers.clear();
     const auto figures = std::make_unique<Figures>();
     for (const auto& group : groups) figures->add(group.figures);
 

@@ -1,6 +1,7 @@
 // Requests in plain bytes, and what the listener and the routes make of them.
 #include <filesystem>
 #include <fstream>
+#include <list>
 #include <thread>
 
 #include "test_server.h"
@@ -31,7 +32,7 @@ constexpr Route routes[] = {
     {"GET", "/users/:id", Access::none, show_values},
     {"DELETE", "/users/:id", Access::none, show_values},
     {"GET", "/carts/:filename", Access::none, show_values},
-    {"PUT", "/dev/files/*path", Access::dev, show_values, {}, nullptr, upload_limit},
+    {"PUT", "/dev/files/*path", Access::dev, show_values, {}, nullptr, Lane::development, upload_limit},
     {"POST", "/body", Access::none, show_body},
     {"POST", "/json", Access::admin, show_json, "Not authenticated", read_json_body},
     {"GET", "/fail", Access::none, fail},
@@ -43,7 +44,7 @@ std::string answer_to(const TestServer& server, const std::string& request) {
 }
 std::string simple(std::string_view method, std::string_view target, std::string_view headers = {},
                    std::string_view body = {}) {
-    return std::string(method) + " " + std::string(target) + " HTTP/1.1\r\nHost: x\r\nConnection: close\r\n" +
+    return std::string(method) + " " + std::string(target) + " HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n" +
            std::string(headers) + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + std::string(body);
 }
 std::string body_of(const std::string& answer) { return answer.substr(answer.find("\r\n\r\n") + 4); }
@@ -135,6 +136,51 @@ TEST(Http, answersInOrderOnOneConnection) {
     EXPECT_THAT(answer_to(server, "GET /users/1 HTTP/1.0\r\n\r\n"), HasSubstr("connection: close"));
 }
 
+// Handlers have no state of their own, so what the next tests steer them with stands here.
+Queue<Reply> replies;
+Queue<bool> permits;
+
+constexpr Route slow_routes[] = {
+    {"GET", "/later", Access::none,
+     [](auto&, auto&) { return Response{.later = [](Reply reply) { replies.send(std::move(reply)); }}; }},
+    {"GET", "/hash", Access::none, [](auto&, auto&) { return permits.receive({}), text_response(200, "hashed"); }, {},
+     nullptr, Lane::hashing},
+    {"GET", "/values", Access::none, show_values},
+};
+
+TEST(Http, letsHandlersAnswerLaterWithoutAThread) {
+    std::optional<TestServer> server(slow_routes);
+    std::list<Client> clients;
+    std::vector<Reply> waiting;
+    for (int i = 0; i < 20; ++i) {
+        clients.emplace_back(*server).send(simple("GET", "/later"));
+        waiting.push_back(*replies.receive({}));
+    }
+    waiting.back()(text_response(200, "at last"));
+    EXPECT_EQ(body_of(clients.back().read_all()), "at last");
+    waiting.front() = nullptr;
+    EXPECT_THAT(clients.front().read_all(), StartsWith("HTTP/1.1 500 "));
+    server.reset();
+    waiting[1](text_response(200, "too late"));
+}
+
+TEST(Http, keepsAFloodOfSignInsApartAndBounded) {
+    const TestServer server(slow_routes);
+    constexpr int flood = 80, most_taken = 2 + 64;
+    Queue<std::string> answers;
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < flood; ++i) clients.emplace_back([&] { answers.send(answer_to(server, simple("GET", "/hash"))); });
+    for (int i = most_taken; i < flood; ++i) EXPECT_THAT(*answers.receive({}), StartsWith("HTTP/1.1 503 "));
+    EXPECT_EQ(body_of(answer_to(server, simple("GET", "/values?a=b"))), "a=b;");
+
+    // One answer leaves while all the others still wait.
+    permits.send(true);
+    while (body_of(*answers.receive({})) != "hashed") continue;
+    for (int i = 0; i < flood; ++i) permits.send(true);
+    clients.clear();
+    permits.drain();
+}
+
 TEST(Http, servesTheWebPlayersFolder) {
     namespace fs = std::filesystem;
     const ScratchFolder outside;
@@ -145,7 +191,7 @@ TEST(Http, servesTheWebPlayersFolder) {
     std::ofstream(folder.parent_path() / "secret") << "x";
 
     TestServer server(routes);
-    server.state.player_dir = folder;
+    server.state.options.player_dir = folder;
     const struct {
         std::string target, status, header;
     } cases[] = {
@@ -189,9 +235,10 @@ TEST(Http, findsTheBasePathInThePublicUrl) {
 
 TEST(Guards, letInWhoHasTheSessionOrThePassword) {
     ServerState state;
-    EXPECT_TRUE(check_admin_auth(state, {})) << "open until the setup is done";
+    const Request local{.headers = {{"host", "localhost"}}, .peer = {"::1"}};
+    EXPECT_TRUE(check_admin_auth(state, local)) << "open until the setup is done";
     state.setup_completed = true;
-    EXPECT_FALSE(check_admin_auth(state, {}));
+    EXPECT_FALSE(check_admin_auth(state, local));
     const auto admitted = [&](const Headers& headers) {
         Request request;
         request.headers = headers;
@@ -199,10 +246,9 @@ TEST(Guards, letInWhoHasTheSessionOrThePassword) {
     };
     EXPECT_FALSE(admitted({{"authorization", "Bearer "}})) << "no session yet";
 
-    const auto token = new_session_token();
+    const auto token = renew_admin_session(state);
     EXPECT_EQ(token.size(), 32u);
-    state.admin_session_token.set(std::make_shared<const std::string>(token));
-    state.admin_password = "secret";
+    state.options.admin_password = "secret";
     const std::string cookie = "vorexserver_auth=";
     const struct {
         Headers headers;
@@ -221,22 +267,44 @@ TEST(Guards, letInWhoHasTheSessionOrThePassword) {
     for (const auto& it : cases) EXPECT_EQ(admitted(it.headers), it.enters) << it.headers[0].second;
 }
 
-TEST(Guards, letOnlyThisMachineIntoTheGameFolder) {
-    const auto status = [](const ServerState& state, std::string_view address) {
+TEST(Guards, trustOnlyRequestsFromThisMachineAndForIt) {
+    const struct {
+        std::string peer;
+        Headers headers;
+        bool is_local;
+    } cases[] = {
+        {"127.0.0.2", {{"Host", "127.0.0.1:9005"}}, true},
+        {"::1", {{"host", "[::1]:9005"}, {"origin", "http://LOCALHOST:3000"}}, true},
+        {"::1", {{"host", "[::1]"}, {"origin", "https://127.0.0.1"}}, true},
+        {"::ffff:127.0.0.1", {{"host", "localhost"}}, false},
+        {"192.0.2.1", {{"host", "localhost"}}, false},
+        {"127.0.0.1", {}, false},
+        {"127.0.0.1", {{"host", "evil.example:9005"}}, false},
+        {"127.0.0.1", {{"host", "127.evil.example"}}, false},
+        {"127.0.0.1", {{"host", "localhost:1@evil.example"}}, false},
+        {"127.0.0.1", {{"host", "localhost"}, {"origin", "http://localhost.evil.example"}}, false},
+        {"127.0.0.1", {{"host", "localhost"}, {"origin", "null"}}, false},
+        {"127.0.0.1", {{"host", "localhost"}, {"X-Forwarded-For", "127.0.0.1"}}, false},
+        {"127.0.0.1", {{"host", "localhost"}, {"Forwarded", "for=192.0.2.1"}}, false},
+    };
+    const auto status = [](const ServerState& state, const Request& request) {
         try {
-            check_dev_access(state, {std::string(address)});
+            check_dev_access(state, request);
             return 200;
         } catch (const HttpError& error) { return error.response.status; }
     };
     ServerState state;
-    EXPECT_EQ(status(state, "127.0.0.1"), 404);
-    state.dev = true;
-    EXPECT_EQ(status(state, "127.0.0.1"), 500);
-    state.game_dir = "/game";
-    EXPECT_EQ(status(state, "127.0.0.2"), 200);
-    EXPECT_EQ(status(state, "::1"), 200);
-    EXPECT_EQ(status(state, "::ffff:127.0.0.1"), 403);
-    EXPECT_EQ(status(state, "192.0.2.1"), 403);
+    const Request local{.headers = cases[0].headers, .peer = {cases[0].peer}};
+    EXPECT_EQ(status(state, local), 404);
+    state.options.dev = true;
+    EXPECT_EQ(status(state, local), 500);
+    state.source.folder = "/game";
+    for (const auto& [peer, headers, is_local] : cases) {
+        SCOPED_TRACE(peer + testing::PrintToString(headers));
+        const Request request{.headers = headers, .peer = {peer}};
+        EXPECT_EQ(status(state, request), is_local ? 200 : 403);
+        EXPECT_EQ(check_admin_auth(state, request), is_local);
+    }
 }
 
 TEST(Http, trustsNoAnnouncedSizeAndNoTarget) {
@@ -261,7 +329,7 @@ TEST(Http, givesABodyOneDeadline) {
     const std::jthread dripping([&](const std::stop_token& stop) {
         for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms)) slow.send("x");
     });
-    EXPECT_EQ(slow.read_all(), "");
+    EXPECT_THAT(slow.read_all(), testing::AnyOf("", "ECONNRESET"));  // the latter if a byte was still unread
     EXPECT_TRUE(slow.has_ended());
 }
 

@@ -73,20 +73,12 @@ TEST_F(SettingsTest, ClearTheBandwidthCap) {
     EXPECT_EQ(*store->setting_get("bandwidth.cap_hours"), std::nullopt);
 }
 
-TEST_F(SettingsTest, HoldTheSecretsOfTheFirstSetup) {
-    EXPECT_FALSE(settings.verify_admin_password(""));
-    EXPECT_EQ(settings.set_admin_password("1234567").error(), "admin password must be at least 8 characters");
-    EXPECT_TRUE(settings.set_admin_password("        "));
-    EXPECT_TRUE(settings.verify_admin_password("        "));
-    EXPECT_FALSE(settings.verify_admin_password("       "));
-
-    const auto secret = *settings.regenerate_jwt_secret();
-    EXPECT_EQ(secret.size(), 44u);
-    EXPECT_EQ(settings.text("jwt.secret"), secret);
-    EXPECT_NE(*settings.regenerate_jwt_secret(), secret);
-
-    EXPECT_TRUE(settings.mark_setup_completed());
-    EXPECT_THAT(*settings.text("setup.completed_at"), testing::MatchesRegex("20..-..-..T..:..:..(\\..+)?\\+00:00"));
+TEST_F(SettingsTest, AreStoredAllOrNone) {
+    EXPECT_EQ(settings.set_all({{"jwt.issuer", "me"}, {"jwt.audience", " "}}).error(), "audience cannot be empty");
+    EXPECT_EQ(settings.text("jwt.issuer"), std::nullopt);
+    EXPECT_TRUE(settings.set_all({{"jwt.issuer", "me"}, {"jwt.secret", new_jwt_secret()}}));
+    EXPECT_EQ(settings.text("jwt.secret")->size(), 44u);
+    EXPECT_NE(settings.text("jwt.secret"), new_jwt_secret());
 }
 
 TEST_F(SettingsTest, AccountsHaveNamesThatNobodyElseHas) {

@@ -11,6 +11,7 @@
 #include "tests/support/scratch.h"
 #include "vorexcart/writer.h"
 #include "vorexcore/server/http/guards.h"
+#include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/start/stop_signal.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/crypto.h"
@@ -181,21 +182,22 @@ TEST_F(Startup, NeverPacksItsOwnDatabase) {
     ServerConfig config{.game_dir = "pong"};
     fs::create_symlink("pong", "link");
     config.db_path = "link/data/own.db";
-    const auto game = prepare_game(config);
-    const auto database = open_database(config);
-    ASSERT_TRUE(database) << database.error();
+    ServerState state;
+    state.source = *prepare_game(config);
+    state.store = (*open_database(config)).store;
+    state.limits.address = "0.0.0.0:9005";
     std::ofstream("data/own.db-journal") << "secrets";
     std::ofstream("data/own.db.txt") << "of the game";
-    const auto offer = offer_cart(config, *game, {.address = "0.0.0.0:9005"}, *database->store);
-    ASSERT_TRUE(offer) << offer.error();
-    EXPECT_EQ(offer->public_ws_url, "ws://127.0.0.1:9005/ws");
-    EXPECT_EQ(offer->public_http_url, "http://127.0.0.1:9005");
-    EXPECT_EQ(offer->cart->display_name, "pong");
-    EXPECT_THAT(offer->cart->file_name, testing::MatchesRegex("pong-......\\.vorexcart"));
-    EXPECT_EQ(offer->cart->sha256_hex, to_hex(sha256(file_content(offer->cart->path))));
-    EXPECT_EQ(offer->cart->size, fs::file_size(offer->cart->path));
+    ASSERT_TRUE(offer_cart(state));
+    const auto offered = state.cart.get();
+    EXPECT_EQ(state.public_ws_url, "ws://127.0.0.1:9005/ws");
+    EXPECT_EQ(state.public_http_url, "http://127.0.0.1:9005");
+    EXPECT_EQ(offered->display_name, "pong");
+    EXPECT_THAT(offered->file_name, testing::MatchesRegex("pong-......\\.vorexcart"));
+    EXPECT_EQ(offered->sha256_hex, to_hex(sha256(file_content(offered->path))));
+    EXPECT_EQ(offered->size, fs::file_size(offered->path));
 
-    const auto cart = open_cart_file(offer->cart->path, {});
+    const auto cart = open_cart_file(offered->path, {});
     std::vector<std::string> files;
     for (auto& file : cart->manifest.files) files.push_back(file.virtualPath);
     EXPECT_THAT(files, testing::UnorderedElementsAre("main.bas", "data/own.db.txt"));
@@ -227,20 +229,18 @@ TEST_F(Startup, OpensTheDatabaseThatWasAskedFor) {
 }
 
 TEST_F(Startup, ChecksTokensAsOptionsAndSettingsSay) {
-    const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
-    Settings settings(*store);
     ServerState state;
-    ServerConfig config;
+    state.store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
+    Settings settings(*state.store);
+    ServerConfig& config = state.options;
     const auto mode = [&] {
         return printed([&] {
-            const auto tokens = rebuild_authenticator(state, config, *store);
-            ASSERT_TRUE(tokens) << tokens.error();
-            ASSERT_EQ(*tokens, state.jwt.get());
-            print_authentication(config, settings, tokens->get());
+            ASSERT_TRUE(rebuild_authenticator(state));
+            print_authentication(config, settings, state.jwt.get().get());
         });
     };
     EXPECT_THAT(mode(), StartsWith("Authentication: SETUP MODE — no JWT secret yet.\n"));
-    EXPECT_TRUE(settings.regenerate_jwt_secret());
+    EXPECT_TRUE(settings.set("jwt.secret", new_jwt_secret()));
     EXPECT_EQ(mode(),
               "Authentication: JWT enabled (secret from DB, mode = MONDREL-PASSTHROUGH)\n"
               "  Issuer:   vorexbasic-mondrel\n  Audience: vorexbasic-client\n");
@@ -250,11 +250,12 @@ TEST_F(Startup, ChecksTokensAsOptionsAndSettingsSay) {
               "Authentication: JWT enabled (secret from CLI/env, mode = MONDREL-PASSTHROUGH)\n"
               "  Issuer:   given\n  Audience: stored\n");
     EXPECT_EQ(state.jwt.get()->secret, "given");
-    EXPECT_TRUE(settings.set_local_auth(true));
+    EXPECT_TRUE(settings.set("local_auth.enabled", "1"));
     EXPECT_EQ(mode(),
               "Authentication: JWT enabled (secret from CLI/env, mode = LOCAL AUTHORITY)\n"
               "  Issuer:   vorexserver-local\n  Audience: vorexserver-client\n");
     config.simulation = true;
+    state.jwt.set(nullptr);
     EXPECT_EQ(mode(), "Authentication: SIMULATION MODE (no JWT validation)\n");
     const auto simulation = state.jwt.get();
     mode();
@@ -262,12 +263,12 @@ TEST_F(Startup, ChecksTokensAsOptionsAndSettingsSay) {
 }
 
 TEST_F(Startup, ClosesTheAdminPagesOnceItWasSetUp) {
-    const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
     ServerState state;
-    Request request;
-    ASSERT_TRUE(guard_admin_pages(state, *store));
+    state.store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
+    Request request{.headers = {{"host", "localhost"}}, .peer = {"::1"}};
+    ASSERT_TRUE(guard_admin_pages(state));
     EXPECT_TRUE(check_admin_auth(state, request));
-    ASSERT_TRUE(Settings(*store).mark_setup_completed() && guard_admin_pages(state, *store));
+    ASSERT_TRUE(state.store->setting_set("setup.completed_at", "once") && guard_admin_pages(state));
     EXPECT_FALSE(check_admin_auth(state, request));
     request.headers.emplace_back("authorization", "Bearer " + *state.admin_session_token.get());
     EXPECT_TRUE(check_admin_auth(state, request));

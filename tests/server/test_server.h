@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "client.h"
+#include "vorexcore/server/api/families.h"
 #include "vorexcore/server/http/listener.h"
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/state.h"

@@ -73,7 +73,7 @@ TEST(WebSockets, speakWithAnIndependentClient) {
 
 TEST(WebSockets, speakWithABrowser) {
     TestServer server(routes);
-    server.state.player_dir = source_folder() + "/tests/server/clients";
+    server.state.options.player_dir = source_folder() + "/tests/server/clients";
     browsers_verdict = {};
     auto heard = browsers_verdict.get_future();
 

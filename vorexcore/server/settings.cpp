@@ -1,6 +1,5 @@
 #include "vorexcore/server/settings.h"
 
-#include <fmt/chrono.h>
 #include <fmt/format.h>
 
 #include <charconv>
@@ -8,7 +7,9 @@
 #include "vorexcore/vorexnet_db/passwords.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/trim.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex {
 
@@ -40,7 +41,7 @@ Result<> max_players(std::string_view value) {
 }
 
 /// A secret is quoted only so far as shows which of the vendor's keys it is.
-std::string_view beginning(std::string_view secret) { return secret.substr(0, 6); }
+std::string_view beginning(std::string_view secret) { return secret.substr(0, record::utf8_length(secret.substr(0, 6))); }
 
 Result<> stripe_key(std::string_view value) {
     if (value.empty()) return Failure{"Stripe secret key cannot be empty"};
@@ -78,66 +79,53 @@ std::string plain(double number) {
     return {text, std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr};
 }
 
-/// In UTC, with as many digits of a second as are exact.
-std::string now() {
-    using namespace std::chrono;
-    const auto nanos = duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count();
-    auto text = fmt::format("{:%Y-%m-%dT%H:%M:%S}", fmt::gmtime(std::time_t(nanos / 1'000'000'000)));
-    if (const auto rest = nanos % 1'000'000'000) {
-        auto digits = fmt::format(".{:09}", rest);
-        while (digits.ends_with("000")) digits.resize(digits.size() - 3);
-        text += digits;
-    }
-    return text + "+00:00";
-}
-
 }  // namespace
 
+Result<> check_settings(const SettingValues& values) {
+    for (const auto& [key, value] : values)
+        for (const auto& [checked, check] : checks)
+            if (checked == key) TRY(check(trim(value)));
+    return {};
+}
+
+std::string new_jwt_secret() { return to_base64(random_bytes(32)); }
+
+Result<std::string> hash_admin_password(std::string_view password) {
+    if (password.size() < 8) return Failure{"admin password must be at least 8 characters"};
+    return hash_password(password);
+}
+
 std::optional<std::string> Settings::text(std::string_view key) const {
+    if (!reading) return std::nullopt;  // a store that is away takes its time over each question
     auto value = store.setting_get(key);
+    if (!value) reading = Failure{value.error()};
     return value && *value && !(*value)->empty() ? std::move(*value) : std::nullopt;
 }
 
 bool Settings::local_auth_enabled() const {
-    auto value = text("local_auth.enabled").value_or("");
-    for (char& letter : value) letter = char(letter | 0x20);  // digits stay as they are
-    return value == "1" || value == "true";
+    const auto value = text("local_auth.enabled").value_or("");
+    return value == "1" || is_word(value, "true");
 }
 
-Result<> Settings::set(std::string_view key, std::string_view value) {
-    value = trim(value);
-    for (auto& [checked, check] : checks)
-        if (checked == key) TRY(check(value));
-    return store.setting_set(key, value);
+Result<> Settings::set_all(const SettingValues& values) {
+    TRY(check_settings(values));
+    return store.together([&]() -> Result<> {
+        for (const auto& [key, value] : values) TRY(store.setting_set(key, trim(value)));
+        return {};
+    });
 }
-
-Result<> Settings::set_local_auth(bool enabled) { return store.setting_set("local_auth.enabled", enabled ? "1" : "0"); }
 
 Result<> Settings::set_or_delete(std::string_view key, const std::optional<std::string>& value) {
     return value ? store.setting_set(key, *value) : store.setting_delete(key);
 }
 
 Result<> Settings::set_bandwidth_cap(std::optional<double> gb, std::optional<std::uint32_t> hours) {
-    TRY(set_or_delete("bandwidth.cap_gb", gb && *gb > 0 ? std::optional(plain(*gb)) : std::nullopt));
-    return set_or_delete("bandwidth.cap_hours", hours && *hours ? std::optional(std::to_string(*hours)) : std::nullopt);
-}
-
-Result<std::string> Settings::regenerate_jwt_secret() {
-    const auto secret = to_base64(random_bytes(32));
-    TRY(store.setting_set("jwt.secret", secret));
-    return secret;
-}
-
-Result<> Settings::mark_setup_completed() { return store.setting_set("setup.completed_at", now()); }
-
-Result<> Settings::set_admin_password(std::string_view password) {
-    if (password.size() < 8) return Failure{"admin password must be at least 8 characters"};
-    return store.setting_set("admin.password_hash", TRY(hash_password(password)));
-}
-
-bool Settings::verify_admin_password(std::string_view password) const {
-    const auto hash = text("admin.password_hash");
-    return hash && verify_password(password, *hash);
+    const auto cap = gb && *gb > 0 ? std::optional(plain(*gb)) : std::nullopt;
+    const auto window = hours && *hours ? std::optional(std::to_string(*hours)) : std::nullopt;
+    return store.together([&]() -> Result<> {
+        TRY(set_or_delete("bandwidth.cap_gb", cap).in("db write cap_gb: "));
+        return set_or_delete("bandwidth.cap_hours", window).in("db write cap_hours: ");
+    });
 }
 
 }  // namespace vorex

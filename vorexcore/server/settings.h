@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "vorexcore/server/start/options.h"
 #include "vorexcore/vorexnet_db/store.h"
@@ -11,6 +13,17 @@
 
 namespace vorex {
 
+using SettingValues = std::vector<std::pair<std::string_view, std::string>>;  // by key
+
+/// Refuses the first value that its setting can't hold, with a sentence for the operator.
+Result<> check_settings(const SettingValues& values);
+
+/// 32 random bytes as text.
+std::string new_jwt_secret();
+/// What "admin.password_hash" holds. Slow.
+Result<std::string> hash_admin_password(std::string_view password);
+
+/// For one thread and one piece of work.
 class Settings {
 public:
     explicit Settings(ServerStore& store) : store(store) {}
@@ -25,23 +38,20 @@ public:
         return found && *found > 0 ? found : std::nullopt;
     }
     bool local_auth_enabled() const;
+    /// Fails if the store has, for one of the settings that were asked for so far.
+    Result<> all_were_read() const { return reading; }
 
-    /// Refuses what the setting can't hold, with a sentence for the operator.
-    Result<> set(std::string_view key, std::string_view value);
-    Result<> set_local_auth(bool enabled);
+    /// Checks the values, then stores all of them or none, without the white space around them.
+    Result<> set_all(const SettingValues& values);
+    Result<> set(std::string_view key, std::string_view value) { return set_all({{key, std::string(value)}}); }
     /// Without a cap, or with one of 0, traffic is free.
     Result<> set_bandwidth_cap(std::optional<double> gb, std::optional<std::uint32_t> hours);
-
-    Result<std::string> regenerate_jwt_secret();
-    Result<> mark_setup_completed();
-
-    Result<> set_admin_password(std::string_view password);
-    bool verify_admin_password(std::string_view password) const;
 
 private:
     Result<> set_or_delete(std::string_view key, const std::optional<std::string>& value);
 
     ServerStore& store;
+    mutable Result<> reading;
 };
 
 }  // namespace vorex

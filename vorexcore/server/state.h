@@ -1,7 +1,7 @@
 // What every handler of the server can reach.
 #pragma once
 #include <atomic>
-#include <filesystem>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -9,9 +9,14 @@
 
 #include "vorexcore/net/wire/player_gate.h"
 #include "vorexcore/server/players/tokens.h"
+#include "vorexcore/server/start/game_source.h"
+#include "vorexcore/server/start/options.h"
 #include "vorexcore/server/traffic.h"
 
 namespace vorex {
+
+class NetManager;
+struct IapConfig;
 
 /// Something that is replaced as a whole, while others go on with what they took out before.
 template <class T>
@@ -31,18 +36,45 @@ private:
     std::shared_ptr<T> content;
 };
 
-/// Texts and flags are fixed before the server listens.
-struct ServerState {
-    std::string base_path;  // under which a proxy publishes the server, without `/` at its end
-    std::optional<std::filesystem::path> player_dir;  // the web player's files
-    std::optional<std::filesystem::path> game_dir;
-    std::optional<std::string> admin_password;  // from the command line or the environment
-    bool dev = false;
+/// What holds when option, variable, stored setting and default have had their say.
+struct ServerLimits {
+    std::string address;
+    std::uint8_t max_players = default_max_players;
+    std::optional<std::uint64_t> host_quota, player_quota;  // bytes
+};
 
+struct StripeKeys {
+    std::string secret_key, webhook_secret;
+};
+
+struct ServerState {
+    // Fixed before the server listens.
+    ServerConfig options;
+    GameSource source;
+    std::shared_ptr<ServerStore> store;
+    std::string db_description;  // without passwords
+    ServerLimits limits;
+    std::shared_ptr<const IapConfig> catalog;  // what the game sells; empty when nothing
+    std::optional<StripeKeys> stripe_keys;
+    std::optional<std::string> public_ws_url, public_http_url;  // given or derived
+    std::string base_path;  // under which a proxy publishes the server, without `/` at its end
+
+    /// Whether the hosting service runs this server, and with it the accounts and the secret.
+    bool is_managed() const { return options.admin_user_sub.has_value(); }
+
+    /// Held from a change of settings until it is in force, so that the store and the server agree on the last one.
+    std::mutex settings_lock;
     std::atomic<bool> setup_completed = false;
+    std::atomic<bool> setup_done = false;  // in this run, and the operator has been answered
     Replaceable<const std::string> admin_session_token;
     Replaceable<const JwtSettings> jwt;  // empty while the server is being set up
+
+    // A restart in development replaces these two.
+    Replaceable<const ServedCart> cart;  // empty when there is nothing to download
     Replaceable<PlayerGate> net_manager;
+    /// The running game, for those who want more of it than to let a player in.
+    std::shared_ptr<NetManager> current_net_manager() const;
+
     std::shared_ptr<TrafficCounters> traffic = std::make_shared<TrafficCounters>();
     BandwidthCapCell bandwidth_cap;
 };

@@ -70,6 +70,10 @@ std::uint64_t BandwidthCap::cap_bytes() const {
     return bytes >= 0x1p64 ? std::numeric_limits<std::uint64_t>::max() : std::uint64_t(bytes);
 }
 
+const char* BandwidthCap::source_name() const {
+    return source == BandwidthCapSource::Cli ? "cli" : source == BandwidthCapSource::Db ? "db" : "unset";
+}
+
 std::string BandwidthCap::log_line() const {
     if (!cap_gb) return "Bandwidth cap: unset (no enforcement)";
     // The shortest digits that read back the same, without an exponent.

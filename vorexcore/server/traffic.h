@@ -52,6 +52,7 @@ struct BandwidthCap {
 
     std::uint64_t cap_bytes() const;
     std::int64_t window_secs() const { return std::int64_t(window_hours) * 3600; }
+    const char* source_name() const;
     std::string log_line() const;
 };
 

@@ -1,22 +1,54 @@
 #include "vorexcore/server/http/guards.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "vorexcore/server/state.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
 
 namespace vorex {
+
+static constexpr std::string_view cookie = "vorexserver_auth=";
+
+/// Takes "host" or "host:port".
+static bool names_this_machine(std::string_view authority) {
+    const auto colon = authority.find_last_not_of("0123456789");
+    if (colon != authority.npos && authority[colon] == ':') authority = authority.substr(0, colon);
+    return same_word(authority, "localhost") || authority == "[::1]" || is_loopback(authority);
+}
+
+bool is_local_request(const Request& request) {
+    if (!is_loopback(request.peer.address) || !request.header("host")) return false;
+    return std::ranges::all_of(request.headers, [](const auto& header) {
+        const auto& [name, value] = header;
+        if (same_word(name, "host")) return names_this_machine(value);
+        if (same_word(name, "origin")) {
+            const auto scheme = value.find("://");
+            return scheme != value.npos && names_this_machine(std::string_view(value).substr(scheme + 3));
+        }
+        return !same_word(name, "forwarded") && !same_word(name, "x-forwarded-for");
+    });
+}
+
+bool is_open_access(const ServerState& state, const Request& request) {
+    return !state.setup_completed && !state.options.admin_password && is_local_request(request);
+}
+
 bool check_admin_auth(const ServerState& state, const Request& request) {
-    if (!state.setup_completed && !state.admin_password) return true;
+    if (is_open_access(state, request)) return true;
+    const auto& password = state.options.admin_password;
     const auto token = state.admin_session_token.get();
     const auto is_session = [&](std::string_view given) {
         return token && !token->empty() && same_secret(given, *token);
     };
 
-    constexpr std::string_view bearer = "Bearer ", cookie = "vorexserver_auth=";
+    constexpr std::string_view bearer = "Bearer ";
     const auto authorization = request.header("authorization").value_or(std::string_view());
     if (authorization.starts_with(bearer) && is_visible(authorization)) {
         const auto given = authorization.substr(bearer.size());
-        if (is_session(given) || (state.admin_password && same_secret(given, *state.admin_password))) return true;
+        if (is_session(given) || (password && same_secret(given, *password))) return true;
     }
 
     auto cookies = request.header("cookie").value_or(std::string_view());
@@ -30,13 +62,20 @@ bool check_admin_auth(const ServerState& state, const Request& request) {
     return false;
 }
 
-const std::filesystem::path& check_dev_access(const ServerState& state, const Peer& peer) {
-    if (!state.dev) throw HttpError(404, "dev mode not enabled");
-    if (!is_loopback(peer.address)) throw HttpError(403, "/dev/* endpoints are localhost-only");
-    if (!state.game_dir) throw HttpError(500, "dev mode is on but no game-dir is configured (server bug)");
-    return *state.game_dir;
+void check_dev_access(const ServerState& state, const Request& request) {
+    if (!state.options.dev) throw HttpError(404, "dev mode not enabled");
+    if (!is_local_request(request)) throw HttpError(403, "/dev/* endpoints are localhost-only");
+    if (state.source.folder.empty()) throw HttpError(500, "dev mode is on but no game-dir is configured (server bug)");
 }
 
-std::string new_session_token() { return to_base64(random_bytes(24), Base64::url); }
+std::string renew_admin_session(ServerState& state) {
+    const auto token = std::make_shared<const std::string>(to_base64(random_bytes(24), Base64::url));
+    state.admin_session_token.set(token);
+    return *token;
+}
+
+std::string session_cookie(std::string_view token, std::string_view same_site) {
+    return fmt::format("{}{}; Path=/; HttpOnly; SameSite={}; Max-Age=86400", cookie, token, same_site);
+}
 
 }  // namespace vorex

@@ -8,14 +8,23 @@ namespace vorex {
 
 struct ServerState;
 
-/// Open to everyone until the first-run setup is done, unless the server was started with an admin password. Then the
-/// request must carry the admin session, as a cookie or a bearer token, or that password as a bearer token.
+/// Whether the request was made on this machine and meant for it: not passed on by a proxy that says so, and not sent
+/// by a page of another site, under its own name or ours.
+bool is_local_request(const Request& request);
+
+/// Until the first-run setup is done, local requests need no credential, unless the server was started with an admin
+/// password.
+bool is_open_access(const ServerState& state, const Request& request);
+
+/// All other requests must carry the admin session, as a cookie or a bearer token, or that password as a bearer token.
 bool check_admin_auth(const ServerState& state, const Request& request);
 
-/// Gives the game folder to clients on this machine, if the server runs in development mode. Throws otherwise.
-const std::filesystem::path& check_dev_access(const ServerState& state, const Peer& peer);
+/// Throws unless the server runs in development mode and the request is local.
+void check_dev_access(const ServerState& state, const Request& request);
 
-/// 24 random bytes as text.
-std::string new_session_token();
+/// There is one admin session: this ends it and gives the token of the next.
+std::string renew_admin_session(ServerState& state);
+/// The value of the header that hands the token to a browser. `same_site` is "Strict" or "Lax".
+std::string session_cookie(std::string_view token, std::string_view same_site);
 
 }  // namespace vorex

@@ -1,6 +1,8 @@
 #include "vorexcore/server/http/http.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -59,7 +61,9 @@ std::string Peer::text() const {
 }
 
 bool is_loopback(std::string_view address) {
-    return address == "::1" || (address.starts_with("127.") && address.find(':') == address.npos);
+    in_addr four;
+    return address == "::1" ||
+           (address.starts_with("127.") && ::inet_pton(AF_INET, std::string(address).c_str(), &four) == 1);
 }
 
 std::optional<std::string_view> Request::header(std::string_view name) const {
@@ -82,6 +86,12 @@ std::map<std::string, std::string, std::less<>> Request::query_values() const {
         values.insert_or_assign(std::move(name), std::move(value));
     }
     return values;
+}
+
+std::optional<std::string> Request::query_value(std::string_view name) const {
+    const auto values = query_values();
+    const auto found = values.find(name);
+    return found == values.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::shared_ptr<const OpenFile> OpenFile::open(const std::filesystem::path& path) {
@@ -132,6 +142,15 @@ std::optional<std::string> decode_path(std::string_view path) {
     }
     if (!record::is_utf8(decoded)) return {};
     return decoded;
+}
+
+std::string encode_path_part(std::string_view name) {
+    std::string encoded;
+    for (const unsigned char c : name) {
+        const bool is_plain = (c < 0x80 && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~';
+        encoded += is_plain ? std::string(1, char(c)) : fmt::format("%{:02X}", c);
+    }
+    return encoded;
 }
 
 std::string http_date(std::time_t time) {

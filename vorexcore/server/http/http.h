@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -48,6 +49,7 @@ struct Request {
     std::optional<std::string_view> header(std::string_view name) const;
     /// The decoded query. Throws when it is no UTF-8.
     std::map<std::string, std::string, std::less<>> query_values() const;
+    std::optional<std::string> query_value(std::string_view name) const;
 };
 
 /// A file on its way to a client.
@@ -68,12 +70,20 @@ private:
     const int descriptor;
 };
 
+struct Response;
+/// Takes a response to its client. Any thread may call it, once; if nobody does, the client gets 500.
+using Reply = std::function<void(Response)>;
+
 struct Response {
     int status = 200;
     std::string type, body;
     Headers headers;
     std::shared_ptr<const OpenFile> file;  // sent in place of the body
     std::shared_ptr<Upgrade> upgrade;      // the connection goes on as a WebSocket
+    std::function<void()> afterwards;      // runs on the network thread once it is written, or the client has gone
+    /// In place of all the above, for a handler that answers later without holding a thread. It gets the means to do
+    /// so at once; the request is gone afterwards.
+    std::function<void(Reply)> later;
 };
 Response text_response(int status, std::string text);
 Response json_response(std::string json);
@@ -92,6 +102,9 @@ inline const std::string body_too_long = "Failed to buffer the request body: len
 
 /// Nothing when a percent sign isn't followed by two digits or the result holds a zero byte or no UTF-8.
 std::optional<std::string> decode_path(std::string_view path);
+
+/// A name as one part of a URL.
+std::string encode_path_part(std::string_view name);
 
 /// As headers have it: "Sun, 06 Nov 1994 08:49:37 GMT".
 std::string http_date(std::time_t time);

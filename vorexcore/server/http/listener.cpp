@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 #include <array>
+#include <atomic>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
@@ -43,7 +44,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
-constexpr std::size_t chunk_size = 65536, largest_head = 16384, largest_message = 1 << 20;
+constexpr std::size_t chunk_size = 65536, file_piece_size = 256 << 10, largest_head = 16384, largest_message = 1 << 20;
 constexpr auto close_patience = 1s, drain_patience = 5s;
 constexpr auto round_time = 4ms;
 // Descriptors that strangers can't take, with connections or with the files that they ask for: games need them to save.
@@ -52,12 +53,62 @@ constexpr rlim_t spared_by_connections = 64, spared_by_downloads = 32;
 /// A connection ends by itself when its coroutine does; what went wrong there concerns nobody else.
 constexpr auto quietly = [](const std::exception_ptr&, auto&&...) {};
 
-/// Runs the work on a pool and comes back with its result.
-template <class Work>
-awaitable<std::invoke_result_t<Work&>> blocking(asio::thread_pool& pool, Work& work) {
-    auto task = [&work]() -> awaitable<std::invoke_result_t<Work&>> { co_return work(); };
-    co_return co_await asio::co_spawn(pool, task, asio::use_awaitable);
-}
+/// The way from other threads to the network thread, for as long as there is one.
+class Mailbox {
+public:
+    explicit Mailbox(asio::io_context& context) : context(&context) {}
+
+    void post(std::function<void()> work) {
+        std::lock_guard lock(mutex);
+        if (context) asio::post(*context, std::move(work));
+    }
+
+    void close() {
+        std::lock_guard lock(mutex);
+        context = nullptr;
+    }
+
+private:
+    std::mutex mutex;
+    asio::io_context* context;
+};
+
+/// A value that a coroutine waits for; only for the network thread.
+template <class Value>
+struct Awaited {
+    explicit Awaited(asio::io_context& context) : arrival(context, Clock::time_point::max()) {}
+
+    asio::steady_timer arrival;  // cancelled when the waiting is over
+    std::optional<Value> value;
+};
+
+/// Brings that value from any thread. If it goes without having done so, the coroutine goes on with none.
+template <class Value>
+class Delivery {
+public:
+    Delivery(std::shared_ptr<Mailbox> mailbox, std::weak_ptr<Awaited<Value>> awaited)
+        : mailbox(std::move(mailbox)), awaited(std::move(awaited)) {}
+    Delivery(const Delivery&) = delete;
+    ~Delivery() {
+        try {
+            bring(std::nullopt);
+        } catch (const std::bad_alloc&) {
+            // The connection waits until the server stops.
+        }
+    }
+
+    void bring(std::optional<Value> value) {
+        if (is_done.exchange(true)) return;
+        mailbox->post([weak = awaited, value = std::move(value)]() mutable {
+            if (const auto waiting = weak.lock()) waiting->value = std::move(value), waiting->arrival.cancel();
+        });
+    }
+
+private:
+    const std::shared_ptr<Mailbox> mailbox;
+    const std::weak_ptr<Awaited<Value>> awaited;
+    std::atomic<bool> is_done = false;
+};
 
 struct Connection;
 
@@ -220,7 +271,7 @@ bool is_lost(tcp::socket& socket) {
 std::string head_of(const Response& response, std::uint64_t body, bool keep_alive) {
     const auto status = http::int_to_status(unsigned(response.status));
     const auto reason = http::obsolete_reason(status);
-    std::string head = fmt::format("HTTP/1.1 {} {}\r\ndate: {}\r\nconnection: {}\r\naccess-control-allow-origin: *\r\n",
+    std::string head = fmt::format("HTTP/1.1 {} {}\r\ndate: {}\r\nconnection: {}\r\n",
                                    response.status, std::string_view(reason.data(), reason.size()),
                                    http_date(std::time(nullptr)), keep_alive ? "keep-alive" : "close");
     const auto add = [&](std::string_view name, std::string_view value) {
@@ -244,6 +295,7 @@ struct Listener::Impl {
     asio::io_context context{1};
     std::shared_ptr<Senders> senders =
         std::make_shared<Senders>([this] { asio::post(context, [this] { write_in_time(); }); });
+    std::shared_ptr<Mailbox> mailbox = std::make_shared<Mailbox>(context);
     asio::steady_timer next_round{context};
     tcp::acceptor acceptor{context};
     asio::steady_timer watch{context};
@@ -256,7 +308,21 @@ struct Listener::Impl {
     asio::thread_pool handlers{4}, doors{4};
 
     Impl(const Router& router, Clock::duration patience) : router(router), http_patience(patience) {}
-    ~Impl() { senders->close(); }
+    ~Impl() { senders->close(), mailbox->close(); }
+
+    /// Runs the work on a pool, with a function through which it gives its value, then or later. Comes back as soon as
+    /// it has, or with nothing if it never will. (`co_spawn` would let the value wait behind the pool's whole queue.)
+    template <class Value, class Work>
+    awaitable<std::optional<Value>> delivered(asio::thread_pool& pool, Work& work) {
+        const auto awaited = std::make_shared<Awaited<Value>>(context);
+        asio::post(pool, [&work, delivery = std::make_shared<Delivery<Value>>(mailbox, awaited)] {
+            try {
+                work([delivery](Value value) { delivery->bring(std::move(value)); });
+            } catch (const std::exception& fault) { std::fprintf(stderr, "[HTTP] A request failed: %s\n", fault.what()); }
+        });
+        co_await awaited->arrival.async_wait(as_result);
+        co_return std::move(awaited->value);
+    }
 
     /// What throws takes its own connection along, and no other.
     void run() {
@@ -333,8 +399,7 @@ struct Listener::Impl {
                 more = parser.get().keep_alive();
                 if (co_await read_body(*connection, buffer, parser, request, response)) {
                     connection->deadline.cancel();
-                    auto answer = [&] { return router.answer(request); };
-                    response = co_await blocking(handlers, answer);
+                    response = co_await answer(request);
                 } else {
                     more = more && parser.is_done();
                 }
@@ -350,7 +415,10 @@ struct Listener::Impl {
                                quietly);
                 co_return;
             }
-            if (!co_await send(*connection, request, response, more)) co_return;
+            router.complete(response);
+            const bool is_sent = co_await send(*connection, request, response, more);
+            if (response.afterwards) response.afterwards();
+            if (!is_sent) co_return;
         }
         co_await see_off(*connection);
     }
@@ -366,6 +434,15 @@ struct Listener::Impl {
         request.query = target.substr(std::min(request.path.size() + 1, target.size()));
         for (const auto& field : head)
             request.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
+    }
+
+    /// Leaves nothing of the request but its method.
+    awaitable<Response> answer(Request& request) {
+        Request whole = std::exchange(request, {.method = request.method});
+        auto work = [&](const Reply& reply) { router.answer(std::move(whole), reply); };
+        auto response = co_await delivered<Response>(handlers, work);
+        if (!response) response.emplace().status = 500;
+        co_return std::move(*response);
     }
 
     /// Gives false when the response is settled without the body.
@@ -412,10 +489,11 @@ struct Listener::Impl {
         if (error) co_return false;
         if (whole || request.method == "HEAD") co_return true;
 
-        std::vector<char> chunk(std::min<std::uint64_t>(size, chunk_size));
+        std::vector<char> chunk(std::min<std::uint64_t>(size, file_piece_size));
         for (std::uint64_t sent = 0; sent < size;) {
-            auto read = [&] { return response.file->read(chunk.data(), chunk.size(), sent); };
-            const std::size_t got = std::min<std::uint64_t>(co_await blocking(handlers, read), size - sent);
+            auto read = [&](const auto& give) { give(response.file->read(chunk.data(), chunk.size(), sent)); };
+            const auto piece = co_await delivered<std::size_t>(handlers, read);
+            const std::size_t got = std::min<std::uint64_t>(piece.value_or(0), size - sent);
             if (!got) co_return false;  // the file has become shorter
             connection.end_after(http_patience);
             auto [failed, written] =
@@ -454,7 +532,7 @@ struct Listener::Impl {
     awaitable<void> talk(ConnectionPtr connection, std::shared_ptr<Upgrade> upgrade, std::string rest) {
         const std::string reply =
             "HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket\r\n"
-            "access-control-allow-origin: *\r\nsec-websocket-accept: " +
+            "sec-websocket-accept: " +
             upgrade->accept + "\r\n\r\n";
         connection->end_after(http_patience);
         co_await asio::async_write(connection->socket, asio::buffer(reply), as_result);
@@ -483,16 +561,16 @@ struct Listener::Impl {
     }
 
     awaitable<std::shared_ptr<Conversation>> open(const Upgrade& upgrade, const std::shared_ptr<Outbox>& outbox) {
-        auto work = [&]() -> std::shared_ptr<Conversation> {
+        auto work = [&](const auto& give) {
             try {
-                return upgrade.open(outbox);
+                give(upgrade.open(outbox));
             } catch (const std::exception& error) {
                 warn("[HTTP] A WebSocket failed to open: {}", error.what());
                 outbox->close(websocket::internal_error);
-                return nullptr;
             }
         };
-        co_return co_await blocking(doors, work);
+        const auto conversation = co_await delivered<std::shared_ptr<Conversation>>(doors, work);
+        co_return conversation.value_or(nullptr);
     }
 
     /// Hands on what the client sends until one side ends the conversation.

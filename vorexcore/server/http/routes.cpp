@@ -8,19 +8,11 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/server/http/web_folder.h"
-#include "vorexcore/server/players/admission.h"
 #include "vorexcore/server/state.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
-
-Response health_handler(ServerState&, const Request&) { return text_response(200, "ok"); }
-
-constexpr Route routes_with_handlers[] = {
-    {"GET", "/ws", Access::none, ws_upgrade_handler},
-    {"GET", "/health", Access::none, health_handler},
-};
 
 /// The next part of a path that begins with `/`, which is taken off it.
 std::string_view next_part(std::string_view& path) {
@@ -73,9 +65,21 @@ void take_value(Request& request, std::string_view name, std::string_view value)
     request.path_values.insert_or_assign(std::string(name), std::move(*decoded));
 }
 
-}  // namespace
+/// Replies with what the handler gives or throws, unless that is to come later. `what` names the request in the log.
+template <class Handle>
+void reply_with(const Reply& reply, const std::string& what, Handle handle) {
+    Response response;
+    try {
+        response = handle();
+        if (response.later) return response.later(reply);
+    } catch (const HttpError& error) { response = error.response; } catch (const std::exception& error) {
+        warn("[HTTP] {} failed: {}", log_text(what), error.what());
+        response = {.status = 500};
+    }
+    reply(std::move(response));
+}
 
-std::span<const Route> server_routes() { return routes_with_handlers; }
+}  // namespace
 
 void read_json_body(Request& request) {
     std::string type(request.header("content-type").value_or(std::string_view()));
@@ -115,11 +119,17 @@ std::size_t Router::body_limit(const Request& head) const {
     const Route* route = head.method == "OPTIONS" ? nullptr : find(head, nullptr);
     if (!route) return limit;
     // An upload can be large, so whoever may not send one is told before.
-    if (route->access == Access::dev) check_dev_access(state, head.peer);
+    if (route->access == Access::dev) check_dev_access(state, head);
     return limit;
 }
 
-Response Router::answer(Request& request) const try {
+void Router::answer(Request request, const Reply& reply) const {
+    reply_with(reply, request.method + ' ' + request.path, [&] { return guard_and_run(request); });
+}
+
+void Router::complete(Response& response) const { response.headers.emplace_back("access-control-allow-origin", "*"); }
+
+Response Router::guard_and_run(Request& request) const {
     if (request.method == "OPTIONS")
         return {.headers = {{"access-control-allow-methods", "*"}, {"access-control-allow-headers", "*"}}};
     const Route* route = find(request, &request);
@@ -127,11 +137,18 @@ Response Router::answer(Request& request) const try {
     if (route->read_body) route->read_body(request);
     if (route->access == Access::admin && !check_admin_auth(state, request))
         throw HttpError(401, std::string(route->refusal));
-    if (route->access == Access::dev) check_dev_access(state, request.peer);
-    return route->handler(state, request);
-} catch (const HttpError& error) { return error.response; } catch (const std::exception& error) {
-    warn("[HTTP] {} {} failed: {}", request.method, log_text(request.path), error.what());
-    return {.status = 500};
+    if (route->access == Access::dev) check_dev_access(state, request);
+    if (route->lane == Lane::usual) return route->handler(state, request);
+    return {.later = [this, route, &request](Reply reply) {
+        run_on(route->lane == Lane::hashing ? hashing : development, *route, std::move(request), std::move(reply));
+    }};
+}
+
+void Router::run_on(HttpWorkers& lane, const Route& route, Request request, Reply reply) const {
+    const bool is_taken = lane.offer([this, &route, request = std::move(request), reply = std::move(reply)] {
+        reply_with(reply, request.method + ' ' + request.path, [&] { return route.handler(state, request); });
+    });
+    if (!is_taken) throw HttpError(503, "The server is busy. Please try again in a moment.", {{"retry-after", "1"}});
 }
 
 }  // namespace vorex

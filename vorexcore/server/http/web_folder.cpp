@@ -76,9 +76,9 @@ Response serve_file(const fs::path& folder, const Request& request) {
 
 Response serve_unrouted(const ServerState& state, const Request& request) {
     const bool reads = request.method == "GET" || request.method == "HEAD";
-    if (state.player_dir) {
+    if (state.options.player_dir) {
         if (!reads) throw HttpError(405, {}, {{"allow", "GET,HEAD"}});
-        return serve_file(*state.player_dir, request);
+        return serve_file(*state.options.player_dir, request);
     }
     if (!reads) throw HttpError(405);
     return {.status = 307, .headers = {{"location", state.base_path + "/admin"}}};

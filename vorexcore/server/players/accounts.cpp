@@ -26,7 +26,11 @@ Result<> set_user_password(ServerStore& store, std::int64_t id, std::string_view
 
 std::optional<UserRow> verify_user_login(ServerStore& store, std::string_view username, std::string_view password) {
     const auto user = store.fetch_user_for_auth(trim(username));
-    if (!user || !*user || !verify_password(password, (*user)->password_hash)) return std::nullopt;
+    if (!user || !*user) {
+        (void)hash_password(password);  // or the time of the answer would tell which names exist
+        return std::nullopt;
+    }
+    if (!verify_password(password, (*user)->password_hash)) return std::nullopt;
     return **user;
 }
 

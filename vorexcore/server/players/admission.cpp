@@ -51,14 +51,8 @@ std::shared_ptr<Conversation> admit_player(const Newcomer& newcomer, const std::
 
 Response ws_upgrade_handler(ServerState& state, const Request& request) {
     auto upgrade = accept_upgrade(request);
-    const auto query = request.query_values();
-    const auto value = [&](std::string_view key) {
-        const auto found = query.find(key);
-        return found == query.end() ? std::nullopt : std::optional(found->second);
-    };
-
-    Newcomer newcomer{.token = value("token"),
-                      .name = value("name"),
+    Newcomer newcomer{.token = request.query_value("token"),
+                      .name = request.query_value("name"),
                       .peer = request.peer.text(),
                       .jwt = state.jwt.get(),
                       .net_manager = state.net_manager.get(),

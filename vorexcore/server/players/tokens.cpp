@@ -78,11 +78,7 @@ Result<PlayerIdentity> identity(const JwtSettings& settings, const std::optional
     if (settings.simulation) return simulation_identity(settings, token, name);
     if (!token) return Failure{"NOT_AUTHENTICATED: No token provided"};
     if (settings.secret.empty()) return Failure{"SERVER_ERROR: JWT secret not configured"};
-    const auto claims = TRY(verified(settings, *token).in("INVALID_TOKEN: Token validation failed: "));
-    constexpr int leeway = 60;
-    if (claims.exp < unix_time() - leeway) return Failure{"INVALID_TOKEN: Token expired"};
-    if (!names(claims.iss, settings.issuer)) return Failure{"INVALID_TOKEN: Invalid issuer"};
-    if (!names(claims.aud, settings.audience)) return Failure{"INVALID_TOKEN: Invalid audience"};
+    const auto claims = TRY(verify_token(settings, *token).in("INVALID_TOKEN: "));
     if (!may(claims.features)) return Failure{refusal};
     const auto display_name = claims.displayName.value_or("");
     return PlayerIdentity{claims.sub, display_name.empty() ? claims.username : display_name, claims.testRoomId,
@@ -102,6 +98,16 @@ std::string issue_jwt(std::string_view secret, const UserRow& user) {
     const auto encoded = [](const auto& record) { return to_base64(record::to_json(record), Base64::url); };
     const auto content = encoded(TokenHeader{"HS256", "JWT"}) + '.' + encoded(claims);
     return content + '.' + to_base64(hmac_sha256(secret, content), Base64::url);
+}
+
+Result<JwtClaims> verify_token(const JwtSettings& settings, std::string_view token) {
+    const auto claims = TRY(verified(settings, token).in("Token validation failed: "));
+    constexpr int leeway = 60;
+    if (claims.exp < unix_time() - leeway) return Failure{"Token expired"};
+    if (!names(claims.iss, settings.issuer)) return Failure{"Invalid issuer"};
+    if (!names(claims.aud, settings.audience)) return Failure{"Invalid audience"};
+    return JwtClaims{claims.sub,      claims.username,   claims.email, claims.displayName,
+                     claims.features, claims.testRoomId, claims.iat,   claims.exp};
 }
 
 Result<PlayerIdentity> validate_player_token(const JwtSettings& settings, const std::optional<std::string>& token,

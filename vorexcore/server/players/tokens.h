@@ -28,6 +28,10 @@ constexpr std::int64_t token_lifetime = 7 * 24 * 60 * 60;  // seconds
 std::string local_user_id(std::int64_t id);
 std::string issue_jwt(std::string_view secret, const UserRow& user);
 
+/// What a token says if it is signed with the secret, hasn't expired, and has the issuer and audience that are asked
+/// for, which are left out.
+Result<JwtClaims> verify_token(const JwtSettings& settings, std::string_view token);
+
 /// The name is what a simulated player asks to be called. A failure begins with a word for programs and a colon:
 /// "INVALID_TOKEN: Token expired".
 Result<PlayerIdentity> validate_player_token(const JwtSettings& settings, const std::optional<std::string>& token,

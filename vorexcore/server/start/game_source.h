@@ -11,6 +11,14 @@
 
 namespace vorex {
 
+struct GameSource {
+    std::filesystem::path folder;               // where the game lies; the server runs in it
+    std::optional<std::filesystem::path> cart;  // the archive that it came from
+    std::optional<std::string> display_name;
+    std::optional<TemporaryPath> downloaded, extracted;  // for as long as the server runs
+    CartKeys keys;
+};
+
 /// An archive in a temporary file, with the name that was found for its game.
 struct NamedCart {
     TemporaryPath file;
@@ -35,6 +43,7 @@ struct ServedCart {
     std::filesystem::path path;
     std::string file_name, stem, sha256_hex, display_name;
     std::uint64_t size = 0;
+    std::optional<TemporaryPath> temporary;  // the file, if it was packed to be offered and goes with this
 };
 /// Without a display name the file's name serves.
 Result<ServedCart> read_served_cart(const std::filesystem::path& path, const std::optional<std::string>& display_name);

@@ -11,6 +11,9 @@
 
 namespace vorex {
 
+constexpr std::string_view default_address = "127.0.0.1:9005";
+constexpr std::uint8_t default_max_players = 4;
+
 /// What nobody gave is absent. An option wins over its variable, and both over a stored setting.
 struct ServerConfig {
     std::optional<std::string> game_dir, player_dir, addr;

@@ -12,6 +12,7 @@
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
@@ -71,23 +72,35 @@ Result<> extract(const ServerConfig& config, GameSource& game) {
     return {};
 }
 
-Result<std::shared_ptr<const JwtSettings>> jwt_settings(const ServerConfig& config, ServerStore& store) {
-    auto tokens = std::make_shared<JwtSettings>();
-    tokens->simulation = config.simulation;
-    if (config.simulation) return tokens;
-    // A store that can't be read must not look like one without a secret: that would open the first-run setup.
-    const auto stored = TRY(store.setting_get("jwt.secret").in("Error: the settings can't be read: "));
-    tokens->secret = config.jwt_secret.value_or(stored.value_or(""));
-    if (tokens->secret.empty()) return std::shared_ptr<const JwtSettings>();
+void derive_public_urls(ServerState& state) {
+    auto address = state.limits.address;
+    constexpr std::string_view everywhere = "0.0.0.0", here = "127.0.0.1";
+    if (address.starts_with(everywhere)) address.replace(0, everywhere.size(), here);
+    if (!state.public_ws_url) {
+        state.public_ws_url = fmt::format("ws://{}/ws", address);
+        say("Public WS URL:   {} (auto-derived; override with --public-ws-url)", *state.public_ws_url);
+    }
+    if (!state.public_http_url) {
+        state.public_http_url = fmt::format("http://{}", address);
+        say("Public HTTP URL: {} (auto-derived; override with --public-http-url)", *state.public_http_url);
+    }
+}
 
-    const Settings settings(store);
-    const auto chosen = [&](const std::optional<std::string>& variable, std::string_view key, const char* usual) {
-        return variable ? *variable : settings.text(key).value_or(usual);
-    };
-    const bool is_local = settings.local_auth_enabled();
-    tokens->issuer = is_local ? local_issuer : chosen(config.jwt_issuer, "jwt.issuer", "vorexbasic-mondrel");
-    tokens->audience = is_local ? local_audience : chosen(config.jwt_audience, "jwt.audience", "vorexbasic-client");
-    return tokens;
+Result<> offer(ServerState& state, const fs::path& path, const std::optional<std::string>& display_name,
+               std::optional<TemporaryPath> temporary) {
+    auto cart = read_served_cart(path, display_name);
+    if (!cart) {
+        if (!state.options.dev) return failure("Error loading cart: {}", cart.error());
+        warn(
+            "[dev] Cart load failed ({}); cart-download + descriptor endpoints disabled. Upload via /dev/files/* + "
+            "/dev/restart to populate.",
+            cart.error());
+        return {};
+    }
+    say("Cart: {} ({} bytes, sha256: {}…)", cart->file_name, cart->size, cart->sha256_hex.substr(0, 12));
+    cart->temporary = std::move(temporary);
+    state.cart.set(std::make_shared<const ServedCart>(std::move(*cart)));
+    return {};
 }
 
 void make_absolute(std::optional<std::string>& path) {
@@ -114,6 +127,18 @@ Result<> start_dev_mode(ServerConfig& config) {
     warn("  - Game-dir files writable from 127.0.0.1");
     warn("  - DO NOT EXPOSE THIS PROCESS TO THE INTERNET\n{}\n", rule);
     return {};
+}
+
+Result<StoreConfig::Backend> choose_database(const ServerConfig& config) {
+    const auto backend = small_letters(config.db_backend.value_or("sqlite"));
+    if (backend == "sqlite") return StoreConfig::Backend::sqlite;
+    if (backend != "postgres" && backend != "postgresql" && backend != "pg")
+        return failure("Error: unknown --db-backend \"{}\" (expected: sqlite, postgres)", backend);
+    if (!config.db_url)
+        return Failure{
+            "Error: --db-backend postgres requires --db-url (or VOREXNET_DB_URL), e.g. "
+            "postgres://user:password@host/database"};
+    return StoreConfig::Backend::postgres;
 }
 
 Result<GameSource> prepare_game(ServerConfig& config) {
@@ -143,29 +168,20 @@ Result<GameSource> prepare_game(ServerConfig& config) {
 }
 
 Result<ServerDatabase> open_database(const ServerConfig& config) {
-    auto backend = config.db_backend.value_or("sqlite");
-    std::transform(backend.begin(), backend.end(), backend.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
     StoreConfig database{.table_prefix = config.db_table_prefix.value_or("")};
+    database.backend = TRY(choose_database(config));
     std::string description;
-    if (backend == "sqlite") {
+    if (database.backend == StoreConfig::Backend::sqlite) {
         database.address = config.db_path ? *config.db_path : default_db_path();
         description = "sqlite at " + database.address;
-    } else if (backend == "postgres" || backend == "postgresql" || backend == "pg") {
-        if (!config.db_url)
-            return Failure{
-                "Error: --db-backend postgres requires --db-url (or VOREXNET_DB_URL), e.g. "
-                "postgres://user:password@host/database"};
+    } else {
         if (database.table_prefix.empty())
             warn(
                 "WARN: --db-backend postgres without --db-table-prefix — all rows for this server share the unprefixed "
                 "tables. Set a unique prefix per game (e.g. \"pong_\") if this Postgres database is shared with other "
                 "VorexNet servers.");
-        database.backend = StoreConfig::Backend::postgres;
         database.address = *config.db_url;
         description = "postgres at " + shown_postgres_address(database.address);
-    } else {
-        return failure("Error: unknown --db-backend \"{}\" (expected: sqlite, postgres)", backend);
     }
     if (!database.table_prefix.empty()) description += fmt::format(" (prefix: {})", database.table_prefix);
     say("DB: {}", description);
@@ -178,9 +194,9 @@ ServerLimits limits_in_force(const ServerConfig& config, const Settings& setting
         return given ? std::optional(std::uint64_t(*given) << 20) : std::nullopt;
     };
     return {
-        .address = config.addr ? *config.addr : settings.text("server.bind_addr").value_or("127.0.0.1:9005"),
+        .address = config.addr ? *config.addr : settings.text("server.bind_addr").value_or(std::string(default_address)),
         .max_players =
-            config.max_players ? *config.max_players : settings.number<std::uint8_t>("server.max_players").value_or(4),
+            config.max_players ? *config.max_players : settings.number<std::uint8_t>("server.max_players").value_or(default_max_players),
         .host_quota = bytes(config.host_storage_quota_mb, "storage.host_quota_mb"),
         .player_quota = bytes(config.player_storage_quota_mb, "storage.player_quota_mb"),
     };
@@ -194,15 +210,6 @@ void print_banner(const ServerLimits& limits, const GameSource& game, const Serv
     say("DB: {}", database.description);
     say("Max players: {}", limits.max_players);
     say("Press Ctrl+C to stop\n");
-}
-
-Result<std::shared_ptr<const JwtSettings>> rebuild_authenticator(ServerState& state, const ServerConfig& config,
-                                                                 ServerStore& store) {
-    auto tokens = TRY(jwt_settings(config, store));
-    const auto before = state.jwt.get();
-    if (before && before->simulation) return before;  // its players are counted on
-    state.jwt.set(tokens);
-    return tokens;
 }
 
 void print_authentication(const ServerConfig& config, const Settings& settings, const JwtSettings* tokens) {
@@ -247,55 +254,25 @@ void print_addresses(const ServerConfig& config, const ServerLimits& limits) {
     say("Admin password: {}", config.admin_password ? "set (login required)" : "not set (open access)");
 }
 
-Result<CartOffer> offer_cart(const ServerConfig& config, const GameSource& game, const ServerLimits& limits,
-                             const ServerStore& store) {
-    CartOffer offer{.public_ws_url = config.public_ws_url, .public_http_url = config.public_http_url};
-    auto path = game.cart;
-    auto display_name = game.display_name;
-    if (!path) {
-        auto packed = pack_game_dir_to_cart(game.folder, game.keys.game_secret, store.file());
-        if (packed) {
-            path = packed->file.path();
-            if (!display_name) display_name = packed->name;
-            say("Cart: auto-packaged from {} → {}", game.folder.string(), path->string());
-            say("      (ephemeral keypair{} — dev mode)", config.cart_secret ? "" : ", zero game_secret");
-            offer.packed = std::move(packed->file);
-
-            auto address = limits.address;
-            constexpr std::string_view everywhere = "0.0.0.0", here = "127.0.0.1";
-            for (std::size_t at; (at = address.find(everywhere)) != address.npos;)
-                address.replace(at, everywhere.size(), here);
-            if (!offer.public_ws_url) {
-                offer.public_ws_url = fmt::format("ws://{}/ws", address);
-                say("Public WS URL:   {} (auto-derived; override with --public-ws-url)", *offer.public_ws_url);
-            }
-            if (!offer.public_http_url) {
-                offer.public_http_url = fmt::format("http://{}", address);
-                say("Public HTTP URL: {} (auto-derived; override with --public-http-url)", *offer.public_http_url);
-            }
-        } else {
-            warn("Warning: auto-pack failed ({}); cart endpoints disabled", packed.error());
-        }
-    }
-    if (path) {
-        auto cart = read_served_cart(*path, display_name);
-        if (cart) {
-            say("Cart: {} ({} bytes, sha256: {}…)", cart->file_name, cart->size, cart->sha256_hex.substr(0, 12));
-            offer.cart = std::make_shared<const ServedCart>(std::move(*cart));
-        } else if (config.dev) {
-            warn(
-                "[dev] Cart load failed ({}); cart-download + descriptor endpoints disabled. Upload via /dev/files/* + "
-                "/dev/restart to populate.",
-                cart.error());
-        } else {
-            return failure("Error loading cart: {}", cart.error());
-        }
+Result<> offer_cart(ServerState& state) {
+    const GameSource& game = state.source;
+    state.public_ws_url = state.options.public_ws_url, state.public_http_url = state.options.public_http_url;
+    if (game.cart) {
+        TRY(offer(state, *game.cart, game.display_name, std::nullopt));
+    } else if (auto packed = pack_game_dir_to_cart(game.folder, game.keys.game_secret, state.store->file())) {
+        const fs::path path = packed->file.path();
+        say("Cart: auto-packaged from {} → {}", game.folder.string(), path.string());
+        say("      (ephemeral keypair{} — dev mode)", state.options.cart_secret ? "" : ", zero game_secret");
+        derive_public_urls(state);
+        TRY(offer(state, path, game.display_name.value_or(packed->name), std::move(packed->file)));
     } else {
+        warn("Warning: auto-pack failed ({}); cart endpoints disabled", packed.error());
         say("Cart: not configured (descriptor + cart-download endpoints disabled)");
     }
-    if (offer.public_ws_url) say("Public WS URL:   {}", *offer.public_ws_url);
-    if (offer.public_http_url) say("Public HTTP URL: {}", *offer.public_http_url);
-    return offer;
+    if (state.public_ws_url) say("Public WS URL:   {}", *state.public_ws_url);
+    if (state.public_http_url) say("Public HTTP URL: {}", *state.public_http_url);
+    state.base_path = base_path_of(state.public_http_url.value_or(""));
+    return {};
 }
 
 BandwidthCap restore_traffic(const ServerConfig& config, const Settings& settings, ServerStore& store,
@@ -308,11 +285,11 @@ BandwidthCap restore_traffic(const ServerConfig& config, const Settings& setting
     return cap;
 }
 
-Result<> guard_admin_pages(ServerState& state, ServerStore& store) {
+Result<> guard_admin_pages(ServerState& state) {
     // A store that can't be read must not look like a new one, whose pages are open to everybody.
-    const auto completed = TRY(store.setting_get("setup.completed_at").in("Error: the settings can't be read: "));
+    const auto completed = TRY(state.store->setting_get("setup.completed_at").in("Error: the settings can't be read: "));
     state.setup_completed = completed && !completed->empty();
-    state.admin_session_token.set(std::make_shared<const std::string>(new_session_token()));
+    renew_admin_session(state);
     return {};
 }
 

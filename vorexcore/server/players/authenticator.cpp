@@ -1,0 +1,41 @@
+#include "vorexcore/server/players/authenticator.h"
+
+#include "vorexcore/server/settings.h"
+#include "vorexcore/server/state.h"
+
+namespace vorex {
+
+static Result<std::shared_ptr<const JwtSettings>> read_token_settings(const ServerState& state) {
+    const Settings settings(*state.store);
+    const auto chosen = [&](const std::optional<std::string>& given, std::string_view key, const char* usual) {
+        return given ? *given : settings.text(key).value_or(usual);
+    };
+    const ServerConfig& options = state.options;
+    const bool is_local = settings.local_auth_enabled();
+    auto tokens = std::make_shared<JwtSettings>();
+    tokens->secret = chosen(options.jwt_secret, "jwt.secret", "");
+    tokens->issuer = is_local ? local_issuer : chosen(options.jwt_issuer, "jwt.issuer", default_issuer);
+    tokens->audience = is_local ? local_audience : chosen(options.jwt_audience, "jwt.audience", default_audience);
+    // A store that can't be read must not look like one without a secret: that would be setup mode.
+    TRY(settings.all_were_read());
+    return tokens->secret.empty() ? nullptr : tokens;
+}
+
+Result<> rebuild_authenticator(ServerState& state) {
+    if (!state.options.simulation) {
+        state.jwt.set(TRY(read_token_settings(state)));
+    } else if (!state.jwt.get()) {  // else it stays, with the count of its players
+        auto simulated = std::make_shared<JwtSettings>();
+        simulated->simulation = true;
+        state.jwt.set(simulated);
+    }
+    return {};
+}
+
+std::shared_ptr<const JwtSettings> signed_token_settings(const ServerState& state) {
+    if (!state.options.simulation) return state.jwt.get();
+    const auto tokens = read_token_settings(state);
+    return tokens ? *tokens : nullptr;
+}
+
+}  // namespace vorex
