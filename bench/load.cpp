@@ -46,7 +46,8 @@ constexpr double minute = 60'000;  // milliseconds, which a float holds to a 256
 
 constexpr int sprites = 100, rate = 30;  // as in the game
 
-std::map<std::string, int> options{{"--players", 200}, {"--seconds", 10}, {"--stalled", 0}, {"--idle", 0}, {"--sign-ins", 0}};
+std::map<std::string, int> options{
+    {"--players", 200}, {"--seconds", 10}, {"--stalled", 0}, {"--idle", 0}, {"--sign-ins", 0}};
 
 /// Milliseconds of the current minute: those since midnight, modulo a minute, wherever on earth.
 double clock_of_minute() {

@@ -143,8 +143,13 @@ Queue<bool> permits;
 constexpr Route slow_routes[] = {
     {"GET", "/later", Access::none,
      [](auto&, auto&) { return Response{.later = [](Reply reply) { replies.send(std::move(reply)); }}; }},
-    {"GET", "/hash", Access::none, [](auto&, auto&) { return permits.receive({}), text_response(200, "hashed"); }, {},
-     nullptr, Lane::hashing},
+    {"GET",
+     "/hash",
+     Access::none,
+     [](auto&, auto&) { return permits.receive({}), text_response(200, "hashed"); },
+     {},
+     nullptr,
+     Lane::hashing},
     {"GET", "/values", Access::none, show_values},
 };
 
@@ -169,7 +174,8 @@ TEST(Http, keepsAFloodOfSignInsApartAndBounded) {
     constexpr int flood = 80, most_taken = 2 + 64;
     Queue<std::string> answers;
     std::vector<std::jthread> clients;
-    for (int i = 0; i < flood; ++i) clients.emplace_back([&] { answers.send(answer_to(server, simple("GET", "/hash"))); });
+    for (int i = 0; i < flood; ++i)
+        clients.emplace_back([&] { answers.send(answer_to(server, simple("GET", "/hash"))); });
     for (int i = most_taken; i < flood; ++i) EXPECT_THAT(*answers.receive({}), StartsWith("HTTP/1.1 503 "));
     EXPECT_EQ(body_of(answer_to(server, simple("GET", "/values?a=b"))), "a=b;");
 

@@ -41,7 +41,9 @@ Result<> max_players(std::string_view value) {
 }
 
 /// A secret is quoted only so far as shows which of the vendor's keys it is.
-std::string_view beginning(std::string_view secret) { return secret.substr(0, record::utf8_length(secret.substr(0, 6))); }
+std::string_view beginning(std::string_view secret) {
+    return secret.substr(0, record::utf8_length(secret.substr(0, 6)));
+}
 
 Result<> stripe_key(std::string_view value) {
     if (value.empty()) return Failure{"Stripe secret key cannot be empty"};

@@ -74,7 +74,8 @@ namespace {
 
 BandwidthStatistics bandwidth_of(const ServerState& state) {
     const TrafficCounters& traffic = *state.traffic;
-    BandwidthStatistics bandwidth{.sent = traffic.sent_total, .recv = traffic.recv_total, .cartSent = traffic.cart_sent};
+    BandwidthStatistics bandwidth{
+        .sent = traffic.sent_total, .recv = traffic.recv_total, .cartSent = traffic.cart_sent};
     const BandwidthCap cap = state.bandwidth_cap.get();
     if (const auto use = bandwidth_use(cap, traffic, unix_seconds()))
         bandwidth.cap = {*cap.cap_gb, use->cap, use->window_hours, use->used, cap.source_name()};

@@ -24,15 +24,17 @@ bool is_admins_token(const ServerState& state, const std::optional<std::string>&
 Response admin_page(ServerState& state, const Request& request) {
     const auto token = request.query_value("token");
     if (is_open_access(state, request))
-        return html_page_response(state.base_path, {"VorexNet Server · First-Run Setup", page_setup_html, page_setup_js});
+        return html_page_response(state.base_path,
+                                  {"VorexNet Server · First-Run Setup", page_setup_html, page_setup_js});
     // Lax, since the browser comes from the service's site. The redirect takes the token out of its address bar.
     if (is_admins_token(state, token))
         return {.status = 303,
                 .headers = {{"location", state.base_path + "/admin"},
                             {"set-cookie", session_cookie(renew_admin_session(state), "Lax")}}};
     const bool is_admin = check_admin_auth(state, request);
-    return html_page_response(state.base_path, {"VorexNet Server", page_console_html, page_console_js},
-                              {{"LOGIN_CLASS", is_admin ? "hidden" : ""}, {"DASHBOARD_CLASS", is_admin ? "" : "hidden"}});
+    return html_page_response(
+        state.base_path, {"VorexNet Server", page_console_html, page_console_js},
+        {{"LOGIN_CLASS", is_admin ? "hidden" : ""}, {"DASHBOARD_CLASS", is_admin ? "" : "hidden"}});
 }
 
 Response settings_page(ServerState& state, const Request&) {

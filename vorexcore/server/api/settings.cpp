@@ -23,20 +23,19 @@ Response unless_unread(const Settings& settings, const JsonObject& answer) {
 Response get_settings(ServerState& state, const Request&) {
     const BandwidthCap cap = state.bandwidth_cap.get();
     const Settings settings(*state.store);
-    return unless_unread(settings,
-                         {{"bind_addr", settings.text("server.bind_addr").value_or("(default)")},
-                          {"max_players", settings.number<std::uint8_t>("server.max_players")},
-                          {"db_path", state.db_description},
-                          {"setup_completed_at", settings.text("setup.completed_at")},
-                          {"jwt_issuer", settings.text("jwt.issuer").value_or(default_issuer)},
-                          {"jwt_audience", settings.text("jwt.audience").value_or(default_audience)},
-                          {"bandwidth_cap_gb", cap.cap_gb},
-                          {"bandwidth_cap_hours", cap.window_hours},
-                          {"bandwidth_cap_source", cap.source_name()},
-                          {"bandwidth_cap_locked_by_cli", cap.source == BandwidthCapSource::Cli},
-                          {"jwt_secret_locked_by_cli", state.options.jwt_secret.has_value()},
-                          {"local_auth_enabled", settings.local_auth_enabled()},
-                          {"mondrel_managed", state.is_managed()}});
+    return unless_unread(settings, {{"bind_addr", settings.text("server.bind_addr").value_or("(default)")},
+                                    {"max_players", settings.number<std::uint8_t>("server.max_players")},
+                                    {"db_path", state.db_description},
+                                    {"setup_completed_at", settings.text("setup.completed_at")},
+                                    {"jwt_issuer", settings.text("jwt.issuer").value_or(default_issuer)},
+                                    {"jwt_audience", settings.text("jwt.audience").value_or(default_audience)},
+                                    {"bandwidth_cap_gb", cap.cap_gb},
+                                    {"bandwidth_cap_hours", cap.window_hours},
+                                    {"bandwidth_cap_source", cap.source_name()},
+                                    {"bandwidth_cap_locked_by_cli", cap.source == BandwidthCapSource::Cli},
+                                    {"jwt_secret_locked_by_cli", state.options.jwt_secret.has_value()},
+                                    {"local_auth_enabled", settings.local_auth_enabled()},
+                                    {"mondrel_managed", state.is_managed()}});
 }
 
 // ---- tokens ----

@@ -94,8 +94,8 @@ Response issue_user_token(ServerState& state, const Request& request) {
 }
 
 Response user_login(ServerState& state, const Request& request) {
-    check_local_authority(
-        state, "Ask the server admin to enable it, or contact the operator for an externally-issued token.");
+    check_local_authority(state,
+                          "Ask the server admin to enable it, or contact the operator for an externally-issued token.");
     const auto user = verify_user_login(*state.store, body_text(request, "username"), body_text(request, "password"));
     if (!user) throw HttpError(401, "Invalid username or password.");
     const auto secret = secret_in_force(state, "Server has no JWT secret configured — contact the operator.");

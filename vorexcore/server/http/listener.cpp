@@ -271,9 +271,9 @@ bool is_lost(tcp::socket& socket) {
 std::string head_of(const Response& response, std::uint64_t body, bool keep_alive) {
     const auto status = http::int_to_status(unsigned(response.status));
     const auto reason = http::obsolete_reason(status);
-    std::string head = fmt::format("HTTP/1.1 {} {}\r\ndate: {}\r\nconnection: {}\r\n",
-                                   response.status, std::string_view(reason.data(), reason.size()),
-                                   http_date(std::time(nullptr)), keep_alive ? "keep-alive" : "close");
+    std::string head = fmt::format("HTTP/1.1 {} {}\r\ndate: {}\r\nconnection: {}\r\n", response.status,
+                                   std::string_view(reason.data(), reason.size()), http_date(std::time(nullptr)),
+                                   keep_alive ? "keep-alive" : "close");
     const auto add = [&](std::string_view name, std::string_view value) {
         head.append(name).append(": ");
         // A value may come from outside: it mustn't begin a line of its own.
@@ -318,7 +318,9 @@ struct Listener::Impl {
         asio::post(pool, [&work, delivery = std::make_shared<Delivery<Value>>(mailbox, awaited)] {
             try {
                 work([delivery](Value value) { delivery->bring(std::move(value)); });
-            } catch (const std::exception& fault) { std::fprintf(stderr, "[HTTP] A request failed: %s\n", fault.what()); }
+            } catch (const std::exception& fault) {
+                std::fprintf(stderr, "[HTTP] A request failed: %s\n", fault.what());
+            }
         });
         co_await awaited->arrival.async_wait(as_result);
         co_return std::move(awaited->value);

@@ -73,7 +73,8 @@ Result<> start_first_game(ServerState& state) {
 Result<> restart_game(ServerState& state) {
     const GameSource& source = state.source;
     state.current_net_manager()->stop_player_programs();
-    auto packed = TRY(pack_game_dir_to_cart(source.folder, source.keys.game_secret, state.store->file()).in("auto-pack: "));
+    auto packed =
+        TRY(pack_game_dir_to_cart(source.folder, source.keys.game_secret, state.store->file()).in("auto-pack: "));
     auto cart = TRY(read_served_cart(packed.file.path(), source.display_name.value_or(packed.name)).in("load cart: "));
     cart.temporary = std::move(packed.file);
     const auto game = load_game(source.folder, find_main_file(source.folder));

@@ -194,9 +194,11 @@ ServerLimits limits_in_force(const ServerConfig& config, const Settings& setting
         return given ? std::optional(std::uint64_t(*given) << 20) : std::nullopt;
     };
     return {
-        .address = config.addr ? *config.addr : settings.text("server.bind_addr").value_or(std::string(default_address)),
-        .max_players =
-            config.max_players ? *config.max_players : settings.number<std::uint8_t>("server.max_players").value_or(default_max_players),
+        .address =
+            config.addr ? *config.addr : settings.text("server.bind_addr").value_or(std::string(default_address)),
+        .max_players = config.max_players
+                           ? *config.max_players
+                           : settings.number<std::uint8_t>("server.max_players").value_or(default_max_players),
         .host_quota = bytes(config.host_storage_quota_mb, "storage.host_quota_mb"),
         .player_quota = bytes(config.player_storage_quota_mb, "storage.player_quota_mb"),
     };
@@ -287,7 +289,8 @@ BandwidthCap restore_traffic(const ServerConfig& config, const Settings& setting
 
 Result<> guard_admin_pages(ServerState& state) {
     // A store that can't be read must not look like a new one, whose pages are open to everybody.
-    const auto completed = TRY(state.store->setting_get("setup.completed_at").in("Error: the settings can't be read: "));
+    const auto completed =
+        TRY(state.store->setting_get("setup.completed_at").in("Error: the settings can't be read: "));
     state.setup_completed = completed && !completed->empty();
     renew_admin_session(state);
     return {};
