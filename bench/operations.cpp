@@ -4,6 +4,7 @@
 #include "vorexcore/host/equipment.h"
 #include "vorexcore/host/operation.h"
 #include "vorexcore/media/default_answers.h"
+#include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
 
@@ -21,6 +22,7 @@ struct NoScreen : GraphicsBackend {
 void call(benchmark::State& state, const char* name, const std::vector<Operand>& arguments) {
     Program program;
     equip_engine(program, {.world = std::make_shared<SpriteWorld>(), .screen = std::make_shared<NoScreen>()});
+    if (!program.graphics->ensure_window()) return state.SkipWithError("there is no window");
     program.world->enable_sprite(program.slot, 1, {});
     const auto context = ExecContext::make(program, nullptr, "main");
     const ExecContext::Running running(*context);

@@ -48,12 +48,6 @@ bool song_has_soloed_track(const SongDefinition& song) {
     });
 }
 
-bool equal_ignoring_ascii_case(std::string_view one, std::string_view other) {
-    const auto folded = [](char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; };
-    return std::equal(one.begin(), one.end(), other.begin(), other.end(),
-                      [&](char a, char b) { return folded(a) == folded(b); });
-}
-
 void sort_ignoring_case(std::vector<std::string>& names) {
     const auto upper = [](const std::string& name) {
         std::string out;

@@ -1,5 +1,6 @@
 // Songs: patterns of tracks, and the order in which they play.
 #pragma once
+#include "vorexerror/ascii.h"
 #include "vorexrecord/record.h"
 
 namespace vorex {
@@ -81,14 +82,13 @@ const T* get_by_name_ignore_case(const std::map<std::string, T>& table, std::str
 template <class T>
 std::vector<std::string> names_sorted_ignore_case(const std::map<std::string, T>& table);
 
-bool equal_ignoring_ascii_case(std::string_view one, std::string_view other);
 void sort_ignoring_case(std::vector<std::string>& names);
 
 template <class T>
 const std::string* find_stored_name_ignore_case(const std::map<std::string, T>& table, std::string_view name) {
     if (const auto exact = table.find(std::string(name)); exact != table.end()) return &exact->first;
     for (const auto& [stored, _] : table)
-        if (equal_ignoring_ascii_case(stored, name)) return &stored;
+        if (same_letters(stored, name)) return &stored;
     return nullptr;
 }
 

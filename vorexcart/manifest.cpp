@@ -1,5 +1,6 @@
 #include "vorexcart/manifest.h"
 
+#include "vorexerror/ascii.h"
 #include "vorexrecord/json_reader.h"
 
 namespace vorex {
@@ -13,9 +14,7 @@ static bool compression(JsonReader& in, void* to) {
     std::size_t place = 0;
     if (!in.token(found)) return false;
     if (found.kind == Kind::text) {
-        std::string lower = found.text;
-        for (char& letter : lower)
-            if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+        const std::string lower = small_letters(found.text);
         const bool known = std::any_of(names.begin(), names.end(), [&](auto& one) { return one.name == lower; });
         if (!in.named(known ? lower : found.text, names, place)) return false;
     } else if (found.kind == Kind::integer) {

@@ -11,6 +11,7 @@
 
 #include "vorexcart/format.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/trim.h"
 #include "vorexrecord/binary.h"
 #include "vorexrecord/json.h"
@@ -22,9 +23,7 @@ namespace {
 bool is_compressed_already(std::string_view path) {
     const auto dot = path.rfind('.');
     if (dot == path.npos) return false;
-    std::string ending(path.substr(dot + 1));
-    for (char& letter : ending)
-        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+    const std::string ending = small_letters(path.substr(dot + 1));
     constexpr std::string_view endings[] = {"png", "jpg",  "jpeg", "gif", "webp", "mp3", "ogg", "opus",
                                             "mp4", "webm", "mov",  "zip", "gz",   "zst", "br"};
     return std::find(std::begin(endings), std::end(endings), ending) != std::end(endings);

@@ -1,4 +1,5 @@
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/ascii.h"
 
 #include <array>
 #include <cstdint>
@@ -37,7 +38,7 @@ std::optional<std::string> from_hex(std::string_view text) {
     for (std::size_t i = 0; i < text.size(); i += 2) {
         int byte = 0;
         for (const char digit : text.substr(i, 2)) {
-            const auto value = hex_digits.find(digit >= 'A' && digit <= 'F' ? char(digit + 32) : digit);
+            const auto value = hex_digits.find(small_letter(digit));
             if (value == hex_digits.npos) return std::nullopt;
             byte = byte << 4 | int(value);
         }

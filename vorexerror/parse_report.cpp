@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "vorexerror/ascii.h"
 #include "vorexerror/markdown.h"
 #include "vorexerror/report.h"
 #include "vorexerror/rules.h"
@@ -54,11 +55,7 @@ std::optional<ParseMessage> reserved_shader_name(std::string_view code, std::siz
     while (last < code.size() && in_name(code[last])) ++last;
     if (first == at) return {};
     const std::string name(code.substr(first, last - first));
-    std::string small = name, capitals = name;
-    for (char& letter : small)
-        if (letter >= 'A' && letter <= 'Z') letter |= 32;
-    for (char& letter : capitals)
-        if (letter >= 'a' && letter <= 'z') letter &= ~32;
+    const std::string small = small_letters(name), capitals = capital_letters(name);
     for (const std::string word : {"SCREEN_SIZE", "SCREEN", "IMAGE", "TIME", "TICK", "UV"}) {
         if (!capitals.starts_with(word) || capitals.size() == word.size()) continue;
         const Places places = {{"word", word}, {"name", name}, {"lower_name", small}};

@@ -1,4 +1,5 @@
 #include "vorexgrammar/notation.h"
+#include "vorexerror/ascii.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -203,9 +204,7 @@ private:
     int literal(Item::Kind kind) {
         Item item{kind, {}, quoted('"')};
         if (item.text.empty()) fail("no text to match");
-        if (kind == Item::any_case) {
-            for (char& c : item.text) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-        }
+        if (kind == Item::any_case) item.text = small_letters(item.text);
         return add(std::move(item));
     }
 

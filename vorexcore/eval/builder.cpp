@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 
@@ -13,12 +14,7 @@ Builder::Builder(Program& program, std::string_view text, std::span<const Source
 
 // ---- names and literals ----
 
-std::string Builder::name(Pair ident) {
-    std::string name(ident.text());
-    for (char& letter : name)
-        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
-    return name;
-}
+std::string Builder::name(Pair ident) { return capital_letters(ident.text()); }
 
 std::string Builder::unquoted(Pair string) {
     const std::string_view written = string.text();

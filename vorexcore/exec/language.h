@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,9 +43,5 @@ public:
     /// Makes what one program needs of the game. Only then may the program have more than one thread.
     virtual Run build(Program& program) const = 0;
 };
-
-/// What a script language calls a builtin: LEFT$ is left, but FIXED$ is fixed_str beside FIXED.
-std::string script_name(std::string_view builtin, const std::function<bool(std::string_view)>& is_builtin,
-                        std::span<const std::string_view> reserved_words);
 
 }  // namespace vorex

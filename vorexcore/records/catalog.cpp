@@ -1,4 +1,5 @@
 #include "vorexcore/records/catalog.h"
+#include "vorexerror/ascii.h"
 
 #include <fmt/format.h>
 
@@ -38,9 +39,7 @@ std::string format_price(const Price& price) {
         {"PLN", {"zł "}},        {"RUB", {"₽"}},  {"TRY", {"₺"}},   {"THB", {"฿"}},        {"VND", {"₫", false}},
         {"IDR", {"Rp ", false}}, {"SGD", {"S$"}},   {"HKD", {"HK$"}}, {"TWD", {"NT$"}},      {"NZD", {"NZ$"}},
         {"ZAR", {"R "}}};
-    std::string code = price.currency;
-    for (char& letter : code)
-        if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+    const std::string code = capital_letters(price.currency);
     const auto found = currencies.find(code);
     const Currency currency = found == currencies.end() ? Currency{""} : found->second;
     return currency.has_cents ? fmt::format("{}{}.{:02}", currency.symbol, price.amount / 100, price.amount % 100)

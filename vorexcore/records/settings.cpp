@@ -1,4 +1,5 @@
 #include "vorexcore/records/settings.h"
+#include "vorexerror/ascii.h"
 
 #include <fmt/format.h>
 
@@ -18,13 +19,6 @@ namespace {
 
 constexpr int most_players = 255, fastest_tick = 60;
 
-std::string capitals(std::string_view text) {
-    std::string out(text);
-    for (char& letter : out)
-        if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
-    return out;
-}
-
 bool is_field_name(std::string_view name) {
     const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
     return !name.empty() && is_letter(name[0]) &&
@@ -38,7 +32,7 @@ std::optional<FieldType> parse_field_type(std::string_view text) {
         {"INT", FieldType::INTEGER},    {"INTEGER", FieldType::INTEGER}, {"FLOAT", FieldType::FLOAT},
         {"DOUBLE", FieldType::FLOAT},   {"STRING", FieldType::STRING},   {"BOOL", FieldType::BOOLEAN},
         {"BOOLEAN", FieldType::BOOLEAN}};
-    const auto found = types.find(capitals(text));
+    const auto found = types.find(capital_letters(text));
     return found == types.end() ? std::nullopt : std::optional(found->second);
 }
 
@@ -64,7 +58,7 @@ Result<std::vector<DataField>> read_data_field_declarations(std::string_view fil
         if (!type)
             return Failure{fmt::format("{}: {}.{} has type \"{}\"; the types are INTEGER, FLOAT, STRING and BOOLEAN",
                                        file, section, name, *text)};
-        fields.push_back({capitals(name) + (type == FieldType::STRING ? "$" : ""), capitals(*text)});
+        fields.push_back({capital_letters(name) + (type == FieldType::STRING ? "$" : ""), capital_letters(*text)});
     }
     return fields;
 }

@@ -7,6 +7,7 @@
 #include "vorexcore/value/promise.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/value/views.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 
@@ -145,7 +146,7 @@ private:
     void labelled(const GameValue& element) {
         const auto name = kind_name(element);
         out += name[0];
-        for (const char letter : name.substr(1)) out += static_cast<char>(letter - 'A' + 'a');
+        for (const char letter : name.substr(1)) out += small_letter(letter);
         out += element.is_text() ? "(\"" : "(";
         value(element);
         out += element.is_text() ? "\")" : ")";

@@ -30,17 +30,9 @@ std::string change_case(std::string_view text, Change change, CaseFunction chang
 
 }  // namespace
 
-std::string upper_case(std::string_view text) {
-    return change_case(
-        text, [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 32) : letter; },
-        icu::CaseMap::utf8ToUpper);
-}
+std::string upper_case(std::string_view text) { return change_case(text, capital_letter, icu::CaseMap::utf8ToUpper); }
 
-std::string lower_case(std::string_view text) {
-    return change_case(
-        text, [](char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; },
-        icu::CaseMap::utf8ToLower);
-}
+std::string lower_case(std::string_view text) { return change_case(text, small_letter, icu::CaseMap::utf8ToLower); }
 
 std::size_t count_characters(std::string_view text) {
     // Eight bytes at once, each with a counter of its own that is emptied before it can overflow.
@@ -97,11 +89,6 @@ std::uint32_t first_code(std::string_view text) {
     UChar32 code = 0;
     U8_NEXT_OR_FFFD(text.data(), at, static_cast<std::int32_t>(text.size()), code);
     return static_cast<std::uint32_t>(code);
-}
-
-bool same_letters(std::string_view left, std::string_view right) {
-    const auto fold = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
-    return std::ranges::equal(left, right, {}, fold, fold);
 }
 
 std::string valid_utf8(std::string_view bytes) {

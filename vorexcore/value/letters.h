@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "vorexerror/ascii.h"
 #include "vorexerror/trim.h"  // white space of all scripts
 
 namespace vorex {
@@ -12,8 +13,6 @@ namespace vorex {
 /// With the full rules: "ß" becomes "SS".
 std::string upper_case(std::string_view text);
 std::string lower_case(std::string_view text);
-/// Equal but for the case of A to Z.
-bool same_letters(std::string_view left, std::string_view right);
 
 /// The text with U+FFFD in place of what is no UTF-8.
 std::string valid_utf8(std::string_view bytes);
