@@ -16,6 +16,7 @@
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/unix_time.h"
 
 using namespace vorex;
 using testing::AllOf;
@@ -303,7 +304,7 @@ TEST_F(Startup, LetsOptionsWinOverSettings) {
 
 TEST_F(Startup, CountsOnFromTheLastRun) {
     const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
-    const auto now = std::int64_t(unix_seconds());
+    const auto now = std::int64_t(unix_time());
     EXPECT_TRUE(store->upsert_bandwidth_snapshot({now - 7000, 100}) &&
                 store->upsert_bandwidth_snapshot({now - 60, 500}));
     ServerConfig config;

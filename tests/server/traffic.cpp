@@ -1,5 +1,6 @@
 #include "vorexcore/server/traffic.h"
 #include "tests/support/scratch.h"
+#include "vorexerror/unix_time.h"
 
 #include <gtest/gtest.h>
 
@@ -32,14 +33,14 @@ TEST(Traffic, goesOnWhereTheLastRunStopped) {
     const BandwidthCap cap{.cap_gb = 1, .window_hours = 1, .source = BandwidthCapSource::Db};
     BandwidthCapCell cell;
     cell.set(cap);
-    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_seconds() - 4000, 100}));
-    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_seconds() - 1800, 500}));
-    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_seconds() - 60, 900}));
+    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 4000, 100}));
+    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 1800, 500}));
+    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 60, 900}));
 
     TrafficCounters traffic;
     restore_traffic(traffic, cap, **store);
     traffic.add_sent(30);
-    EXPECT_EQ(traffic.window_used_bytes(3600, unix_seconds()), 430u);
+    EXPECT_EQ(traffic.window_used_bytes(3600, unix_time()), 430u);
 
     std::stop_source stop;
     stop.request_stop();

@@ -10,7 +10,9 @@
 #include <condition_variable>
 #include <limits>
 
+#include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
+#include "vorexerror/unix_time.h"
 
 namespace vorex {
 namespace {
@@ -112,7 +114,7 @@ std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const Traffic
 
 void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerStore& store) {
     // Traffic that can't be read is no reason to keep players out.
-    const auto window = store.load_bandwidth_snapshots(unix_seconds() - cap.window_secs());
+    const auto window = store.load_bandwidth_snapshots(unix_time() - cap.window_secs());
     const auto latest = store.latest_bandwidth_total();
     const auto total = latest ? latest->value_or(0) : 0;
     traffic.restore(window ? *window : std::vector<BandwidthSnapshot>(), total);
@@ -124,7 +126,7 @@ void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, Serve
     std::condition_variable_any never;
     std::unique_lock lock(mutex);
     for (auto next = std::chrono::steady_clock::now();;) {
-        const auto window = cap.get().window_secs(), now = unix_seconds();
+        const auto window = cap.get().window_secs(), now = unix_time();
         if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
             warn("[bandwidth] persist snapshot failed: {}", saved.error());
         (void)store.prune_bandwidth_snapshots(now - window);
@@ -140,7 +142,7 @@ bool is_metered(const Request& request) {
     // The proxy adds its client at the end: what stands before may be the client's own invention.
     std::string_view last;
     for (const auto& [name, value] : request.headers)
-        if (same_word(name, "x-forwarded-for")) last = value;
+        if (same_letters(name, "x-forwarded-for")) last = value;
     if (!is_visible(last)) return false;
     const std::string address(trimmed(last.substr(last.rfind(',') + 1)));
     return is_address(address) && !is_loopback(address);
@@ -151,7 +153,5 @@ std::string format_byte_size(std::uint64_t bytes) {
 }
 
 std::string format_byte_rate(double rate) { return rate < KB ? fmt::format("{:.1f} B/s", rate) : in_units(rate, "/s"); }
-
-std::int64_t unix_seconds() { return std::max<std::int64_t>(0, std::time(nullptr)); }
 
 }  // namespace vorex

@@ -95,6 +95,4 @@ bool is_metered(const Request& request);
 std::string format_byte_size(std::uint64_t bytes);
 std::string format_byte_rate(double bytes_a_second);
 
-std::int64_t unix_seconds();
-
 }  // namespace vorex

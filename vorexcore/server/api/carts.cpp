@@ -7,6 +7,7 @@
 #include "vorexcore/server/state.h"
 #include "vorexcore/vorexnet_db/times.h"
 #include "vorexerror/trim.h"
+#include "vorexerror/unix_time.h"
 
 namespace vorex {
 namespace {
@@ -44,7 +45,7 @@ Response cart_info_handler(ServerState& state, const Request&) {
 Response download_cart_handler(ServerState& state, const Request& request) {
     const auto cart = state.cart.get();
     if (!cart || request.path_values.at("filename") != cart->file_name) throw HttpError(404);
-    const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_seconds());
+    const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
     if (use && use->reached) throw HttpError(503);
     auto file = OpenFile::open(cart->path);
     if (!file) throw HttpError(500);

@@ -7,6 +7,7 @@
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/state.h"
 #include "vorexcore/slots/net_manager.h"
+#include "vorexerror/unix_time.h"
 
 namespace vorex {
 
@@ -77,7 +78,7 @@ BandwidthStatistics bandwidth_of(const ServerState& state) {
     BandwidthStatistics bandwidth{
         .sent = traffic.sent_total, .recv = traffic.recv_total, .cartSent = traffic.cart_sent};
     const BandwidthCap cap = state.bandwidth_cap.get();
-    if (const auto use = bandwidth_use(cap, traffic, unix_seconds()))
+    if (const auto use = bandwidth_use(cap, traffic, unix_time()))
         bandwidth.cap = {*cap.cap_gb, use->cap, use->window_hours, use->used, cap.source_name()};
     return bandwidth;
 }

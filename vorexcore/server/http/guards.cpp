@@ -7,6 +7,7 @@
 #include "vorexcore/server/state.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 
@@ -16,19 +17,19 @@ static constexpr std::string_view cookie = "vorexserver_auth=";
 static bool names_this_machine(std::string_view authority) {
     const auto colon = authority.find_last_not_of("0123456789");
     if (colon != authority.npos && authority[colon] == ':') authority = authority.substr(0, colon);
-    return same_word(authority, "localhost") || authority == "[::1]" || is_loopback(authority);
+    return same_letters(authority, "localhost") || authority == "[::1]" || is_loopback(authority);
 }
 
 bool is_local_request(const Request& request) {
     if (!is_loopback(request.peer.address) || !request.header("host")) return false;
     return std::ranges::all_of(request.headers, [](const auto& header) {
         const auto& [name, value] = header;
-        if (same_word(name, "host")) return names_this_machine(value);
-        if (same_word(name, "origin")) {
+        if (same_letters(name, "host")) return names_this_machine(value);
+        if (same_letters(name, "origin")) {
             const auto scheme = value.find("://");
             return scheme != value.npos && names_this_machine(std::string_view(value).substr(scheme + 3));
         }
-        return !same_word(name, "forwarded") && !same_word(name, "x-forwarded-for");
+        return !same_letters(name, "forwarded") && !same_letters(name, "x-forwarded-for");
     });
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "vorexerror/ascii.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex {
@@ -42,10 +43,6 @@ constexpr std::string_view plain_text = "text/plain; charset=utf-8";
 
 }  // namespace
 
-bool same_word(std::string_view one, std::string_view other) {
-    return std::ranges::equal(one, other, [](unsigned char a, unsigned char b) { return tolower(a) == tolower(b); });
-}
-
 std::string_view trimmed(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
     return text.substr(0, text.find_last_not_of(" \t") + 1);
@@ -68,7 +65,7 @@ bool is_loopback(std::string_view address) {
 
 std::optional<std::string_view> Request::header(std::string_view name) const {
     for (const auto& [key, value] : headers)
-        if (same_word(key, name)) return value;
+        if (same_letters(key, name)) return value;
     return {};
 }
 

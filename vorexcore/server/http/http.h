@@ -29,7 +29,6 @@ struct Peer {
 bool is_loopback(std::string_view address);
 
 // For values of headers.
-bool same_word(std::string_view one, std::string_view other);  // in any case
 std::string_view trimmed(std::string_view text);
 bool is_visible(std::string_view text);  // ASCII without control characters
 

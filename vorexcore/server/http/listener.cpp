@@ -28,6 +28,7 @@
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/traffic.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
 
 // Lambdas by value, braced structs and ?: stay out of co_await expressions: g++ 12 frees them twice.
@@ -458,7 +459,7 @@ struct Listener::Impl {
             co_return false;
         }
         parser.body_limit(limit);
-        if (!parser.is_done() && same_word(request.header("expect").value_or(std::string_view()), "100-continue")) {
+        if (!parser.is_done() && same_letters(request.header("expect").value_or(std::string_view()), "100-continue")) {
             static constexpr std::string_view go_on = "HTTP/1.1 100 Continue\r\n\r\n";
             co_await asio::async_write(connection.socket, asio::buffer(go_on), as_result);
         }

@@ -9,6 +9,7 @@
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/server/http/web_folder.h"
 #include "vorexcore/server/state.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
@@ -85,7 +86,7 @@ void read_json_body(Request& request) {
     std::string type(request.header("content-type").value_or(std::string_view()));
     type.resize(std::min(type.find(';'), type.size()));
     while (type.ends_with(' ')) type.pop_back();
-    std::ranges::transform(type, type.begin(), [](unsigned char c) { return tolower(c); });
+    type = small_letters(type);
     if (type != "application/json" && !(type.starts_with("application/") && type.ends_with("+json")))
         throw HttpError(415, "Expected request with `Content-Type: application/json`");
     if (const auto fault = record::read_json(request.body, request.json))

@@ -3,6 +3,7 @@
 #include "vorexcore/server/http/http.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/ascii.h"
 
 #include <algorithm>
 
@@ -14,7 +15,7 @@ bool has_word(std::string_view list, std::string_view word) {
     while (!list.empty()) {
         const auto part = list.substr(0, list.find(','));
         list.remove_prefix(std::min(part.size() + 1, list.size()));
-        if (same_word(trimmed(part), word)) return true;
+        if (same_letters(trimmed(part), word)) return true;
     }
     return false;
 }

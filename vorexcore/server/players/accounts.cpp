@@ -2,6 +2,7 @@
 
 #include "vorexcore/server/http/http.h"
 #include "vorexcore/vorexnet_db/passwords.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/trim.h"
 
 namespace vorex {
@@ -15,7 +16,7 @@ Result<std::int64_t> create_user(ServerStore& store, std::string_view username, 
                                  std::string_view password) {
     username = trim(username), display_name = trim(display_name);
     if (username.empty()) return Failure{"username must not be empty"};
-    if (same_word(username, "host")) return Failure{"\"Host\" is reserved for the slot-0 headless host"};
+    if (same_letters(username, "host")) return Failure{"\"Host\" is reserved for the slot-0 headless host"};
     if (display_name.empty()) return Failure{"display name must not be empty"};
     return store.insert_user(username, display_name, TRY(hashed(password)));
 }

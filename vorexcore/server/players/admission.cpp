@@ -6,6 +6,7 @@
 #include "vorexcore/server/players/connections.h"
 #include "vorexcore/server/state.h"
 #include "vorexerror/log.h"
+#include "vorexerror/unix_time.h"
 
 namespace vorex {
 namespace {
@@ -60,7 +61,7 @@ Response ws_upgrade_handler(ServerState& state, const Request& request) {
     if (!newcomer.jwt || !newcomer.net_manager)
         throw HttpError(503, "server in setup mode — finish first-run setup before connecting players");
 
-    const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_seconds());
+    const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
     if (use && use->reached) {
         say("[VorexNet] Rejecting connection from {}: bandwidth cap reached ({} / {} bytes in last {}h)", newcomer.peer,
             use->used, use->cap, use->window_hours);

@@ -8,6 +8,7 @@
 #include "vorexcore/records/claims.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/unix_time.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex {
@@ -26,11 +27,6 @@ TABLE(TokenClaims, FIELD(sub), FIELD(username), FIELD(email), FIELD(displayName)
       FIELD(iat), FIELD(exp), FIELD(iss), FIELD(aud));
 
 namespace {
-
-std::int64_t unix_time() {
-    using namespace std::chrono;
-    return duration_cast<seconds>(system_clock::now().time_since_epoch()).count();
-}
 
 bool names(const record::Json& claim, const std::string& expected) {
     if (auto* text = claim.value.get_if<std::string>()) return *text == expected;
