@@ -7,9 +7,9 @@
 
 namespace vorex {
 
-Builder::Builder(Program& program, std::string_view text, std::span<const SourceLine> origins)
-    : program(program), origins(origins), lines(text), main_body{program.main_names, {}, nullptr} {
-    for (Symbol* name : program.main_names.list) main_body.slots.emplace(name, std::ssize(main_body.slots));
+Builder::Builder(Program& program, Names& top_level, std::string_view text, std::span<const SourceLine> origins)
+    : program(program), origins(origins), lines(text), main_body{top_level, {}, nullptr} {
+    for (Symbol* name : top_level.list) main_body.slots.emplace(name, std::ssize(main_body.slots));
 }
 
 // ---- names and literals ----

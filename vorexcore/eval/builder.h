@@ -25,7 +25,10 @@ public:
     };
 
     /// Without origins, the lines of the text itself count, and there is no file.
-    Builder(Program& program, std::string_view text, std::span<const SourceLine> origins = {});
+    Builder(Program& program, std::string_view text, std::span<const SourceLine> origins = {})
+        : Builder(program, program.main_names, text, origins) {}
+    /// For a text whose top level has names of its own.
+    Builder(Program& program, Names& top_level, std::string_view text, std::span<const SourceLine> origins);
 
     // ---- names and literals ----
 

@@ -8,6 +8,7 @@
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/exec/waits.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/value/object.h"
 
@@ -243,12 +244,8 @@ void build_boom(Pair pair, Stmt& made, Builder& b) {
 
 /// args: ticks, and how many of them make a second.
 void cooldown(const Stmt& s, Context& c) {
-    const auto number = [&](std::size_t i, double otherwise) {
-        const GameValue value = i < s.args.size() ? s.args[i].eval(c) : GameValue::unset();
-        return value.is_number() ? value.number() : otherwise;
-    };
-    const double ticks = std::max(0.0, number(0, 0)), rate = number(1, 60);
-    if (c.pace_due(s.at, rate > 0 ? ticks / rate : 0)) run_block(s.blocks[0], c);
+    const GameValue ticks = s.args[0].eval(c), rate = s.args.size() > 1 ? s.args[1].eval(c) : GameValue::unset();
+    if (c.pace_due(s.at, cooldown_seconds(ticks, rate))) run_block(s.blocks[0], c);
 }
 
 void build_cooldown(Pair pair, Stmt& made, Builder& b) {

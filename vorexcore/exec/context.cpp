@@ -267,6 +267,12 @@ std::vector<std::string> ExecContext::call_stack() const {
 // ---- variables ----
 
 GameValue* ExecContext::in_base(const Symbol& name) const {
+    if (const Function* snippet = control.base.function) [[unlikely]] {  // its names are the top level for now
+        const std::vector<Symbol*>& names = snippet->names.list;
+        const auto found = std::ranges::find(names, &name);
+        GameValue* value = found == names.end() ? nullptr : &control.base.slots[found - names.begin()];
+        return value && value->is_set() ? value : nullptr;
+    }
     if (name.base_slot < 0 || static_cast<std::size_t>(name.base_slot) >= base_size) return nullptr;
     GameValue& value = control.base.slots[name.base_slot];
     return value.is_set() ? &value : nullptr;

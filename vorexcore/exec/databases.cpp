@@ -473,7 +473,7 @@ SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view nam
     if (const auto* changes = std::get_if<SqlChanges>(&*result)) {
         context.assign_by_name("SQLROWSAFFECTED", changes->rows);
         context.assign_by_name("SQLLASTID", changes->last_id);
-        return {};
+        return {.changes = *changes};
     }
     return {.rows = std::get<GameValue>(std::move(*result))};
 }

@@ -87,6 +87,7 @@ bool open_database(ExecContext& context, std::string path, bool writable, Handle
 struct SqlCall {
     bool failed = false;
     GameValue rows = GameValue::unset();  // of a statement that gives some
+    SqlChanges changes = {};              // of one that doesn't
 };
 /// A statement without rows sets SQLROWSAFFECTED and SQLLASTID.
 SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view name, const SqlArguments& arguments);

@@ -28,6 +28,11 @@ void delay_until(ExecContext& context, std::string_view event, std::optional<dou
     events.wait(event, events.count(event), until, context.stopping);
 }
 
+double cooldown_seconds(const GameValue& ticks, const GameValue& rate) {
+    const double a_second = rate.is_number() ? rate.number() : 60;
+    return ticks.is_number() && a_second > 0 ? std::max(0.0, ticks.number()) / a_second : 0;
+}
+
 void randomize(Program& program, const GameValue* seed) {
     std::uint64_t number = 0;
     if (!seed) {

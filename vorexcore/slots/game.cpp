@@ -6,6 +6,7 @@
 
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/python/load.h"
 
 namespace vorex {
 namespace {
@@ -18,6 +19,7 @@ struct Language {
 };
 constexpr Language languages[] = {
     {LanguageKind::VorexBasic, load_basic},
+    {LanguageKind::Python, python::load_python},
 };
 
 constexpr std::string_view settings_file = "vorexnet.json";

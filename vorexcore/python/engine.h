@@ -1,0 +1,40 @@
+// Python itself: started once, for the first game that needs it, and never ended. All its interpreters share one lock.
+#pragma once
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "vorexcore/python/reference.h"
+#include "vorexerror/result.h"
+
+namespace vorex::python {
+
+/// Any thread may call it, any number of times.
+Result<> start_engine();
+
+/// Takes the lock, and makes that thread state the current one. PyEval_SaveThread lets go of both.
+void take_lock(PyThreadState* state);
+
+/// Answers the first thread state of a new interpreter, which is current and holds the lock; null, without the lock, if
+/// there is no memory.
+PyThreadState* new_interpreter();
+/// Ends the interpreter of the current thread state, which is its last, and lets go of the lock.
+void end_interpreter();
+
+/// Sources and their code, compiled once for all interpreters. The lock guards it.
+class CompiledFiles {
+public:
+    struct File {
+        std::string source;
+        std::string code;  // marshalled: objects are never shared between interpreters
+    };
+    /// Null, with an exception set, if it doesn't compile.
+    std::shared_ptr<const File> compile(const std::string& path, std::string_view source);
+    static Ref code_of(const File& file);
+
+private:
+    std::map<std::string, std::shared_ptr<const File>> files;
+};
+
+}  // namespace vorex::python

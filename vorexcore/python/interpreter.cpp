@@ -1,0 +1,138 @@
+#include "vorexcore/python/interpreter.h"
+
+#include <new>
+#include <utility>
+
+#include "vorexcore/python/interrupts.h"
+#include "vorexcore/python/origin.h"
+
+namespace vorex::python {
+namespace {
+
+constexpr script::Dialect dialect{.name = "Python",
+                                  .reporter = "PYTHON",
+                                  .prefix = "PY",
+                                  .no_promise = "an ASYNC promise cannot be passed to Python yet"};
+
+thread_local Hold* current_hold = nullptr;
+thread_local PythonCaller* current_caller = nullptr;
+
+/// One that belongs to no thread of the system, so that any may use it.
+PyThreadState* new_state(PyInterpreterState* interpreter) {
+    PyThreadState* const state = _PyThreadState_Prealloc(interpreter);
+    if (!state) throw std::bad_alloc();
+    return state;
+}
+
+}  // namespace
+
+// ---- the interpreter ----
+
+Interpreter::Interpreter(Program& program, std::shared_ptr<CompiledFiles> compiled)
+    : session(program, dialect), compiled(std::move(compiled)) {}
+
+void Interpreter::open() {
+    PyThreadState* const first = new_interpreter();
+    if (!first) throw std::bad_alloc();
+    python = PyThreadState_GetInterpreter(first);
+    halt = Ref(PyErr_NewException("vorex.VorexHalt", PyExc_BaseException, nullptr));
+    PyEval_SaveThread();
+    idle_states.push_back(first);
+    watchers_state = new_state(python);
+    watcher.emplace(watchers_state, interrupt);
+}
+
+void Interpreter::close() {
+    if (!python) return;
+    watcher.reset();
+    Hold hold(*this);
+    hold.ends_interpreter = true;
+    interrupt(hold.state);
+    if (watchers_state) idle_states.push_back(watchers_state);
+    for (PyThreadState* const state : std::exchange(idle_states, {})) {
+        PyThreadState_Clear(state);
+        PyThreadState_Delete(state);
+    }
+    std::exchange(functions, {});
+    halt = {};
+    python = nullptr;
+}
+
+Ref Interpreter::compile(const std::string& path, std::string source) {
+    const auto file = compiled->compile(path, source);
+    sources[path] = std::move(source);
+    return file ? CompiledFiles::code_of(*file) : Ref();
+}
+
+// ---- holding the lock ----
+
+PyThreadState* Hold::idle_state(Interpreter& interpreter) {
+    const std::lock_guard hold(interpreter.idle_lock);
+    if (interpreter.idle_states.empty()) return new_state(interpreter.python);
+    PyThreadState* const state = interpreter.idle_states.back();
+    interpreter.idle_states.pop_back();
+    return state;
+}
+
+Hold::Hold(Interpreter& interpreter) : interpreter(interpreter), state(idle_state(interpreter)) { take_back(); }
+
+Hold::~Hold() {
+    if (ends_interpreter) {
+        end_interpreter();  // still a hook meanwhile: files that the game has left open are saved now
+        current_hold = nullptr;
+        return;
+    }
+    PyErr_SetHandledException(nullptr);  // a stop may have cut a handler short
+    cancel_interrupt(state);
+    lend();
+    const std::lock_guard hold(interpreter.idle_lock);
+    interpreter.idle_states.push_back(state);
+}
+
+Hold* Hold::current() { return current_hold; }
+
+void Hold::lend() noexcept {
+    current_hold = nullptr;
+    if (interpreter.watcher) interpreter.watcher->leave(state);
+    PyEval_SaveThread();
+}
+
+void Hold::take_back() noexcept {
+    take_lock(state);
+    if (interpreter.watcher) interpreter.watcher->enter(state);
+    current_hold = this;
+}
+
+// ---- callers ----
+
+PythonCaller::PythonCaller(Interpreter& interpreter, ExecContext& context)
+    : Caller(interpreter.session, context), interpreter(interpreter), outer(current_caller) {
+    if (!current_hold) hold.emplace(interpreter);
+    current_caller = this;
+}
+
+PythonCaller::~PythonCaller() {
+    hold.reset();
+    current_caller = outer;
+}
+
+PythonCaller* PythonCaller::current() { return current_caller; }
+
+SourcePosition PythonCaller::locate() const {
+    if (!current_hold) return {};
+    const NoCollection quiet;
+    Ref frame(reinterpret_cast<PyObject*>(PyThreadState_GetFrame(current_hold->state)));
+    while (frame) {
+        auto* const running = reinterpret_cast<PyFrameObject*>(frame.get());
+        if (origin_of(running) == Origin::game) {
+            int line = 0, column = 0, ignored = 0;
+            PyCode_Addr2Location(code_of(running), PyFrame_GetLasti(running), &line, &column, &ignored, &ignored);
+            return {session.program.file_name(file_of(running)), static_cast<std::uint32_t>(std::max(line, 0)),
+                    static_cast<std::uint32_t>(column + 1)};
+        }
+        frame = Ref(reinterpret_cast<PyObject*>(PyFrame_GetBack(running)));
+    }
+    return {};
+}
+
+}  // namespace vorex::python

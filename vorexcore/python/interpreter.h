@@ -1,0 +1,90 @@
+// A program's own interpreter, and the threads that run in it.
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "vorexchannel/wait.h"
+#include "vorexcore/python/engine.h"
+#include "vorexcore/python/watcher.h"
+#include "vorexcore/script/caller.h"
+
+namespace vorex::python {
+
+class Interpreter {
+public:
+    /// Python isn't touched yet.
+    Interpreter(Program& program, std::shared_ptr<CompiledFiles> compiled);
+
+    // Neither with Python's lock held.
+    void open();
+    /// Once all other threads of the program have ended. None of the game's code runs any more, not even a `__del__`.
+    void close();
+
+    /// The code of one of the game's files; empty, with an exception set, if it doesn't compile.
+    Ref compile(const std::string& path, std::string source);
+
+    script::Session session;
+
+    // Python's lock guards these.
+    Ref halt;                                    // the class VorexHalt
+    std::vector<Ref> functions;                  // all that the engine may call
+    std::map<std::string, std::string> sources;  // of the game's files that were compiled, for tracebacks
+
+private:
+    friend class Hold;
+
+    const std::shared_ptr<CompiledFiles> compiled;
+    PyInterpreterState* python = nullptr;
+    PyThreadState* watchers_state = nullptr;
+    std::optional<Watcher> watcher;
+    std::mutex idle_lock;
+    std::vector<PyThreadState*> idle_states;  // a new one costs more than most callbacks do
+};
+
+/// The calling thread holds Python's lock, in that interpreter, and lends it while it waits.
+class Hold final : WaitingHook {
+public:
+    explicit Hold(Interpreter& interpreter);
+    ~Hold() override;
+
+    /// That of the calling thread; null while it is lent.
+    static Hold* current();
+
+    Interpreter& interpreter;
+    PyThreadState* const state;
+    /// How many more steps the library's own code may take after a stop, to let go of what it holds.
+    int grace = 10'000;
+
+private:
+    friend class Interpreter;
+    static PyThreadState* idle_state(Interpreter& interpreter);
+    void lend() noexcept override;
+    void take_back() noexcept override;
+
+    bool ends_interpreter = false;
+};
+
+/// The main file or a callback, while it runs.
+class PythonCaller final : public script::Caller {
+public:
+    /// Takes the lock, unless the thread has it.
+    PythonCaller(Interpreter& interpreter, ExecContext& context);
+    ~PythonCaller() override;
+
+    /// The newest of the calling thread; null while an interpreter closes.
+    static PythonCaller* current();
+
+    SourcePosition locate() const override;
+
+    Interpreter& interpreter;
+
+private:
+    std::optional<Hold> hold;
+    PythonCaller* const outer;
+};
+
+}  // namespace vorex::python

@@ -1,0 +1,66 @@
+#include "vorexcore/python/interrupts.h"
+
+#include "vorexcore/python/interpreter.h"
+#include "vorexcore/python/origin.h"
+
+namespace vorex::python {
+namespace {
+
+/// Not with PyEval_SetTrace, which is for the calling thread and runs the game's audit hooks.
+void set_trace(PyThreadState* state, Py_tracefunc function) {
+    PyThreadState_EnterTracing(state);
+    state->c_tracefunc = function;
+    PyThreadState_LeaveTracing(state);
+}
+
+/// `while True: pass` never begins a new line.
+void trace_instructions(PyFrameObject* frame) {
+    if (PyObject_SetAttrString(reinterpret_cast<PyObject*>(frame), "f_trace_opcodes", Py_True) < 0) PyErr_Clear();
+}
+
+int attend(PyObject*, PyFrameObject* frame, int event, PyObject*) {
+    if (event == PyTrace_EXCEPTION || event == PyTrace_RETURN) return 0;
+    // Imports take a lock that all interpreters share. Whoever holds it must neither be cut short nor stand still.
+    const Origin origin = origin_of(frame);
+    if (origin == Origin::importer) return 0;
+
+    Hold& hold = *Hold::current();
+    PythonCaller* const caller = PythonCaller::current();
+    if (caller && !caller->context.stopped()) {
+        if (origin == Origin::prelude) return 0;
+        cancel_interrupt(hold.state);
+        caller->take_breath();
+        if (!caller->context.stopped()) return 0;
+    }
+    if (origin == Origin::library && hold.grace > 0) {
+        --hold.grace;
+        set_trace(hold.state, attend);
+        return 0;
+    }
+    raise_halt("the program was stopped");
+    return -1;
+}
+
+}  // namespace
+
+void interrupt(PyThreadState* state) {
+    const NoCollection quiet;  // nothing could stop a `__del__` that ran here
+    const Ref frame(reinterpret_cast<PyObject*>(PyThreadState_GetFrame(state)));
+    if (frame) trace_instructions(reinterpret_cast<PyFrameObject*>(frame.get()));
+    set_trace(state, attend);
+}
+
+void cancel_interrupt(PyThreadState* state) {
+    if (state->c_tracefunc == attend) set_trace(state, nullptr);
+}
+
+PyObject* raise_halt(const char* text) {
+    const NoCollection quiet;
+    const Hold* const hold = Hold::current();
+    if (hold) interrupt(hold->state);
+    // The class goes before the interpreter does.
+    PyErr_SetString(hold && hold->interpreter.halt ? hold->interpreter.halt.get() : PyExc_SystemExit, text);
+    return nullptr;
+}
+
+}  // namespace vorex::python

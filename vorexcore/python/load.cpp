@@ -1,0 +1,49 @@
+#include "vorexcore/python/load.h"
+
+#include "vorexcore/python/errors.h"
+#include "vorexcore/python/module.h"
+#include "vorexcore/script/sources.h"
+
+namespace vorex::python {
+namespace {
+
+void run_main_file(Interpreter& interpreter, const std::string& path, ExecContext& context) {
+    auto source = script::read_main_file(interpreter.session, context, path);
+    if (!source) return;
+    interpreter.open();
+    PythonCaller caller(interpreter, context);
+    if (!install_module(interpreter)) return report_exception(caller);
+    context.reset_budget();
+
+    const Ref code = interpreter.compile(path, *std::move(source));
+    if (!code) return report_syntax_error(caller, path);
+    const Ref main = Ref::share(PyImport_AddModule("__main__"));
+    if (!main || PyModule_AddStringConstant(main.get(), "__file__", path.c_str()) < 0) return report_exception(caller);
+    PyObject* const names = PyModule_GetDict(main.get());
+    if (!context.stopped() && !Ref(PyEval_EvalCode(code.get(), names, names))) report_exception(caller);
+}
+
+class PythonGame final : public LoadedProgram {
+public:
+    explicit PythonGame(std::string_view main_file) : main_file(main_file) {}
+
+    LanguageKind language() const override { return LanguageKind::Python; }
+    Run build(Program& program) const override {
+        const auto interpreter = std::make_shared<Interpreter>(program, compiled);
+        program.at_end([interpreter] { interpreter->close(); });
+        return [interpreter, path = main_file](ExecContext& context) { run_main_file(*interpreter, path, context); };
+    }
+
+private:
+    const std::string main_file;
+    const std::shared_ptr<CompiledFiles> compiled = std::make_shared<CompiledFiles>();
+};
+
+}  // namespace
+
+Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::path&, std::string_view main_file) {
+    TRY(start_engine());
+    return std::make_shared<const PythonGame>(main_file);
+}
+
+}  // namespace vorex::python

@@ -1,0 +1,17 @@
+// Games in Python.
+#pragma once
+#include <filesystem>
+#include <memory>
+#include <string_view>
+
+#include "vorexcore/exec/language.h"
+#include "vorexerror/result.h"
+
+namespace vorex::python {
+
+/// Starts Python, if no game has yet. Each program reads the main file when it begins, and reports what is wrong with
+/// it; what one has compiled serves all.
+Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::path& folder,
+                                                         std::string_view main_file = "main.py");
+
+}  // namespace vorex::python

@@ -1,0 +1,58 @@
+// A stretch of script code that the engine has started: the main file, or a callback.
+#pragma once
+#include <cstddef>
+#include <functional>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "vorexcore/exec/callable.h"
+#include "vorexcore/exec/context.h"
+#include "vorexcore/script/session.h"
+
+namespace vorex::script {
+
+/// A language derives its own, makes one whenever the engine enters its code, and hands the newest of the running
+/// thread to each Invocation. While it lives, the context's reports are placed by `locate`.
+class Caller : private Locator {
+public:
+    Caller(Session& session, ExecContext& context);
+    Caller(const Caller&) = delete;
+    /// Closes the blocks that are still open.
+    virtual ~Caller();
+
+    /// The innermost line of the game that runs now, with a name from Program::file_name; line 0 if there is none. It
+    /// is asked only for a report, a cooldown or a remote function, from inside an Invocation.
+    virtual SourcePosition locate() const = 0;
+
+    /// Reports an error of the language itself, which ends the program.
+    void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
+
+    /// The code has computed for some milliseconds: serves a pause and ends a frame, as a long loop of BASIC does.
+    void take_breath();
+    /// Waits for as long as the program is paused.
+    void serve_pause();
+
+    // ---- blocks: a frame, a scene, a memory buffer, WITH, a guarded call ----
+
+    /// Notes how a block that has just begun is ended, and answers its number, which is never 0.
+    std::size_t open_block(std::function<void()> end);
+    /// Ends that block and all that are open inside it, also after a stop. One that has ended is left alone.
+    void close_block(std::size_t number);
+
+    Session& session;
+    ExecContext& context;
+
+private:
+    SourcePosition position() const final { return pinned ? *pinned : locate(); }
+
+    const Locator* const outer;
+    std::optional<SourcePosition> pinned;
+    std::vector<std::function<void()>> blocks;
+};
+
+/// What a script's function gets when the engine calls HostFunction::call with these: SELF first, if there is one, and
+/// for a collision one record of its facts.
+std::vector<GameValue> callback_arguments(std::vector<GameValue> arguments, const CallWith& with);
+
+}  // namespace vorex::script
