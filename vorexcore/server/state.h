@@ -67,7 +67,8 @@ struct ServerState {
     std::atomic<bool> setup_completed = false;
     std::atomic<bool> setup_done = false;  // in this run, and the operator has been answered
     Replaceable<const std::string> admin_session_token;
-    Replaceable<const JwtSettings> jwt;  // empty while the server is being set up
+    std::atomic<bool> token_policy_saved = false;  // in this run: issuer and audience then win over their variables
+    Replaceable<const JwtSettings> jwt;            // empty while the server is being set up
 
     // A restart in development replaces these two.
     Replaceable<const ServedCart> cart;  // empty when there is nothing to download

@@ -80,7 +80,9 @@ test("the cap is checked, in force at once, and kept", async t => {
 
 test("what the server was started with is locked, hidden, and stays in force", async t => {
     const options = ["--jwt-secret", "given", "--bandwidth-cap-gb", "1", "--stripe-secret-key", "sk_given"];
-    const server = await Server.start(t, options, {env: {STRIPE_WEBHOOK_SECRET: "whsec_given"}});
+    const server = await Server.start(t, options, {env: {STRIPE_WEBHOOK_SECRET: "whsec_given", VOREXNET_JWT_ISSUER: "given"}});
+    await server.post("/api/settings/local-auth", {enabled: false});
+    assert.ok(await server.admits(signed("given", {iss: "given"})));
     await server.answers([
         post("jwt-regenerate", undefined, 409, /^JWT secret is locked by CLI/),
         post("jwt-paste", {}, 409, /^JWT secret is locked by CLI/),

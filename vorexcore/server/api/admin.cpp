@@ -76,7 +76,7 @@ Response first_run_setup(ServerState& state, const Request& request) {
                                  {"setup.completed_at", datetime_to_rfc3339(std::chrono::system_clock::now())}}));
     state.setup_completed = true;
     renew_admin_session(state);  // whoever signed in while no password was asked
-    // For a server that runs on: the secret that is shown is the one in force.
+    // For a server that runs on: the secret of before is gone.
     if (const auto rebuilt = rebuild_authenticator(state); !rebuilt)
         warn("[HTTP] rebuild authenticator: {}", rebuilt.error());
 

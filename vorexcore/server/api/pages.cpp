@@ -45,13 +45,10 @@ Response login_page(ServerState& state, const Request&) {
     return html_page_response(state.base_path, {"Sign in", page_login_html, page_login_js});
 }
 
-/// While the store is away, the tokens that are let in tell the mode.
+/// Without asking the store where that can be helped: anybody may open the page, also while the store is away.
 bool needs_account(const ServerState& state) {
-    const Settings settings(*state.store);
-    const bool enabled = settings.local_auth_enabled();
-    if (settings.all_were_read()) return enabled;
     const auto tokens = state.jwt.get();
-    return tokens && tokens->issuer == local_issuer;
+    return tokens && !tokens->simulation ? tokens->is_local : Settings(*state.store).local_auth_enabled();
 }
 
 Response play_page(ServerState& state, const Request&) {

@@ -40,11 +40,13 @@ Response get_settings(ServerState& state, const Request&) {
 
 // ---- tokens ----
 
+void put_in_force(ServerState& state) { or_refuse(500, rebuild_authenticator(state).in("rebuild authenticator: ")); }
+
 /// Stores the values and checks new connections against them. `status` is for values that can't be stored.
 void change_tokens(ServerState& state, int status, const SettingValues& values) {
     const std::lock_guard lock(state.settings_lock);
     or_refuse(status, Settings(*state.store).set_all(values));
-    or_refuse(500, rebuild_authenticator(state).in("rebuild authenticator: "));
+    put_in_force(state);
 }
 
 void check_secret_may_change(const ServerState& state, std::string_view how) {
@@ -78,8 +80,12 @@ Response paste_jwt(ServerState& state, const Request& request) {
 }
 
 Response set_jwt_validation(ServerState& state, const Request& request) {
-    change_tokens(state, 400,
-                  {{"jwt.issuer", body_text(request, "issuer")}, {"jwt.audience", body_text(request, "audience")}});
+    const SettingValues policy{{"jwt.issuer", body_text(request, "issuer")},
+                               {"jwt.audience", body_text(request, "audience")}};
+    const std::lock_guard lock(state.settings_lock);
+    or_refuse(400, Settings(*state.store).set_all(policy));
+    state.token_policy_saved = true;
+    put_in_force(state);
     return ok_response(
         {{"message", "Saved. New WebSocket connections validate against the new issuer / audience immediately."}});
 }

@@ -42,7 +42,7 @@ async function control(command) {
 
 function playerRow({slot, name, isHost, connected}) {
     const kick = onClick(make("button", {className: "small danger", ariaLabel: `Kick ${name}`}, "Kick"), async () => {
-        const text = `${name} in slot ${slot} is disconnected, and may join again.`;
+        const text = `${name} in slot ${slot} will be disconnected, but may join again.`;
         if (!await ask({title: "Kick this player?", text, action: "Kick"})) return;
         if (!kick.isConnected) throw new Error("The players have changed meanwhile. Nobody was kicked.");
         return control({type: "kick", slot});

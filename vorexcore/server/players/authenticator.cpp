@@ -7,13 +7,13 @@ namespace vorex {
 
 static Result<std::shared_ptr<const JwtSettings>> read_token_settings(const ServerState& state) {
     const Settings settings(*state.store);
-    const auto chosen = [&](const std::optional<std::string>& given, std::string_view key, const char* usual) {
-        return given ? *given : settings.text(key).value_or(usual);
-    };
     const ServerConfig& options = state.options;
-    const bool is_local = settings.local_auth_enabled();
+    const auto chosen = [&](const std::optional<std::string>& given, std::string_view key, const char* usual) {
+        return given && !state.token_policy_saved ? *given : settings.text(key).value_or(usual);
+    };
     auto tokens = std::make_shared<JwtSettings>();
-    tokens->secret = chosen(options.jwt_secret, "jwt.secret", "");
+    tokens->secret = options.jwt_secret ? *options.jwt_secret : settings.text("jwt.secret").value_or("");
+    const bool is_local = tokens->is_local = settings.local_auth_enabled();
     tokens->issuer = is_local ? local_issuer : chosen(options.jwt_issuer, "jwt.issuer", default_issuer);
     tokens->audience = is_local ? local_audience : chosen(options.jwt_audience, "jwt.audience", default_audience);
     // A store that can't be read must not look like one without a secret: that would be setup mode.

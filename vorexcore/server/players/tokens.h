@@ -17,6 +17,7 @@ namespace vorex {
 struct JwtSettings {
     std::string issuer, audience, secret;
     bool simulation = false;  // everybody is let in under the name they give
+    bool is_local = false;    // the server is its players' authority
     mutable std::atomic<std::uint32_t> simulated_players = 0;
 };
 
