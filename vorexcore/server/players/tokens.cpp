@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "vorexcore/records/claims.h"
-#include "vorexcore/server/traffic.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexerror/unix_time.h"
@@ -89,7 +88,7 @@ std::string issue_jwt(std::string_view secret, const UserRow& user) {
     JwtClaims claims{.sub = local_user_id(user.id), .username = user.username};
     claims.displayName = user.display_name;
     claims.features = {.vorexnetMultiplayer = true, .iap = true};
-    claims.iat = unix_seconds(), claims.exp = claims.iat + token_lifetime;
+    claims.iat = unix_time(), claims.exp = claims.iat + token_lifetime;
     claims.iss = local_issuer, claims.aud = local_audience;
     const auto encoded = [](const auto& record) { return to_base64(record::to_json(record), Base64::url); };
     const auto content = encoded(TokenHeader{"HS256", "JWT"}) + '.' + encoded(claims);
@@ -99,7 +98,7 @@ std::string issue_jwt(std::string_view secret, const UserRow& user) {
 Result<JwtClaims> verify_token(const JwtSettings& settings, std::string_view token) {
     const auto claims = TRY(verified(settings, token).in("Token validation failed: "));
     constexpr int leeway = 60;
-    if (claims.exp < unix_seconds() - leeway) return Failure{"Token expired"};
+    if (claims.exp < unix_time() - leeway) return Failure{"Token expired"};
     if (!names(claims.iss, settings.issuer)) return Failure{"Invalid issuer"};
     if (!names(claims.aud, settings.audience)) return Failure{"Invalid audience"};
     return JwtClaims{claims.sub,      claims.username,   claims.email, claims.displayName,
