@@ -1,10 +1,8 @@
 // Damaged input: nothing crashes, and what is read all the same can be written and read again.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <random>
-
 #include "cases.h"
+#include "tests/support/damage.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexrecord/binary.h"
 
@@ -34,45 +32,13 @@ static std::vector<Seed> seeds() {
     return all;
 }
 
-class Damage {
-public:
-    explicit Damage(const std::vector<Seed>& seeds) : seeds(seeds) {}
-
-    const Seed& pick() { return seeds[random() % seeds.size()]; }
-    std::string damaged(const Seed& seed) {
-        std::string text = seed.text;
-        for (auto times = 1 + random() % 4; times && !text.empty(); --times) {
-            const auto at = random() % text.size();
-            switch (random() % 5) {
-                case 0: text.erase(at, 1 + random() % 4); break;
-                case 1: text[at] = byte(seed.is_payload); break;
-                case 2: text.insert(at, 1, byte(seed.is_payload)); break;
-                case 3: text.insert(at, text.substr(random() % text.size(), random() % 20)); break;
-                default:
-                    if (const auto& other = pick().text; !other.empty())
-                        text.insert(at, other.substr(random() % other.size(), random() % 30));
-            }
-        }
-        return text;
-    }
-
-private:
-    char byte(bool any) {
-        constexpr std::string_view json = "{}[]\",:0123456789.-+eEtrufalsn\\ \n";
-        return any ? char(random()) : json[random() % json.size()];
-    }
-    const std::vector<Seed>& seeds;
-    std::mt19937 random;  // always begins alike
-};
-
 TEST(DamagedInput, IsRefusedOrReadsAlikeEveryTime) {
-    const auto* wanted = std::getenv("DAMAGED_INPUTS");  // more than a test should take
     const auto all = seeds();
-    Damage damage(all);
+    Damage damage;
     std::size_t read_texts = 0, read_payloads = 0;
-    for (int left = wanted ? std::atoi(wanted) : 30'000; left; --left) {
-        const auto& seed = damage.pick();
-        const auto text = damage.damaged(seed);
+    for (int left = damaged_inputs(30'000); left; --left) {
+        const auto& seed = damage.pick(all);
+        const auto text = damage.of(seed.text, damage.pick(all).text, seed.is_payload ? Damage::any_byte : Damage::json);
         const auto found = seed.any.make(), again = seed.any.make();
         if (seed.is_payload) {
             read_payloads += read_binary(text, *seed.any.type, found.get()) == Payload::good;

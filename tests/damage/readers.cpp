@@ -1,0 +1,146 @@
+// Whatever reads what others made takes damaged input without a crash, a hang or a sanitizer's report.
+#include <gtest/gtest.h>
+
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "tests/media/pictures.h"
+#include "tests/support/damage.h"
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
+#include "vorexcart/reader.h"
+#include "vorexcore/eval/load.h"
+#include "vorexcore/jmespath/jmespath.h"
+#include "vorexcore/media/aseprite_sheet.h"
+#include "vorexcore/media/map_file.h"
+#include "vorexcore/net/wire/websocket.h"
+#include "vorexcrypto/encoding.h"
+
+namespace vorex {
+namespace {
+
+namespace fs = std::filesystem;
+using Inputs = std::vector<std::string>;
+
+std::string project_file(const std::string& path) { return file_content(source_folder() + "/" + path); }
+
+Inputs frames() {
+    return {*from_hex("818512f4007b5a916c177d"                     // a text
+                      "018200000000c3a9"                           // one in fragments,
+                      "898100000000ff"                             // with a ping between them
+                      "80810000000021"),                           //
+            *from_hex("82fe007e00000000") + std::string(126, 'x')  // a long size
+                + *from_hex("888400000000"
+                            "03e86f6b")};                          // a close with its reason
+}
+bool read_frames(std::string input, const fs::path&) {
+    websocket::Reader reader(1000);
+    bool heard = false;
+    const auto receive = [&](websocket::Opcode, std::string_view) { heard = true; };
+    const std::span<char> all(input);
+    if (reader.feed(all.first(all.size() / 3), receive)) reader.feed(all.subspan(all.size() / 3), receive);
+    return heard;
+}
+
+Inputs archives() { return {project_file("tests/vorexcart/sample.vorexcart")}; }
+bool read_archive(std::string input, const fs::path& folder) {
+    CartKeys keys;
+    for (int i = 0; i < 32; ++i) keys.game_secret[i] = char(i);
+    put_file(folder / "archive", input);
+    const auto cart = open_cart_file(folder / "archive", keys);
+    return cart && extract_cart_files(*cart, folder / "unpacked");
+}
+
+Inputs maps() {
+    return {R"({"mapWidth": 3, "mapHeight": 2, "tileWidth": 16, "tileHeight": 16, "tileset": "tiles/set.png",
+        "tilesetAnimations": [{"baseTile": 1, "frames": [1, 2.5, 2]}, {"frames": []}],
+        "layers": [{"data": [0, 2, 0, 1, 1, 1]}, {"type": "metadata", "data": ["", "", "door"]},
+                   {"tiles": [[5], [6, 7, 8, 9]]}]})"};
+}
+bool read_map(std::string input, const fs::path& folder) {
+    put_file(folder / "map", input);
+    return bool(read_map_file(*make_folder_loader(folder), "map"));
+}
+
+Inputs pictures() {
+    using namespace ase;
+    return {png_file(9, 5), file(2, 1,
+                                 {{layer("a"), tag("walk", 0, 1), cel(0, 0, 2, zeros(8))},
+                                  {cel(0, 1, 1, zeros(4)), slice("hit", {{0, 0, 0, 1, 1}})}})};
+}
+bool read_picture(std::string input, const fs::path&) { return decode_image(input) || aseprite_sheet(input, {}); }
+
+Inputs queries() {
+    return {"units[?hp > `1` && !dead].{n: name, at: pos[::-1]} | [0]", "sort_by(units, &hp)[*].pos[] || 'none'",
+            "[length(@), max(units[].hp), join(', ', keys(units[-1]))]", "map(&to_string(@), *[0:2].\"name\")"};
+}
+bool read_query(std::string input, const fs::path&) {
+    record::Json document;
+    read_json(R"({"units": [{"name": "a", "hp": 2, "pos": [1, 2]}, {"name": "é", "hp": 0.5, "dead": true}]})",
+              document);
+    const auto query = JmesPath::compile(input);
+    return query && query->search(document);
+}
+
+Inputs basic_programs() {
+    Inputs all;
+    for (const auto& file : fs::recursive_directory_iterator(source_folder() + "/examples"))
+        if (file.path().extension() == ".bas") all.push_back(file_content(file));
+    record::Json cases;
+    read_json(project_file("tests/vorexgrammar/cases.json"), cases);
+    const auto member = [](const record::Json& of, const char* key) -> auto& {
+        return of.value.get_if<std::map<std::string, record::Json>>()->at(key).value;
+    };
+    for (const auto& one : *member(cases, "classic").get_if<std::vector<record::Json>>())
+        all.push_back(*member(one, "text").get_if<std::string>());
+    return all;
+}
+bool read_basic(std::string input, const fs::path& folder) {
+    put_file(folder / "main.bas", input);
+    const auto game = load_basic(folder);
+    if (!game) return false;
+    Program program;
+    (*game)->build(program);
+    return true;
+}
+
+struct Reader {
+    const char* name;
+    Inputs (*good)();
+    std::string_view bytes;
+    bool (*read)(std::string input, const fs::path& scratch);  // false: refused
+    int tries;
+    friend void PrintTo(const Reader& reader, std::ostream* out) { *out << reader.name; }
+};
+
+const Reader readers[] = {
+    {"WebSocketFrames", frames, Damage::any_byte, read_frames, 20'000},
+    {"Archives", archives, Damage::any_byte, read_archive, 1'500},
+    {"Maps", maps, Damage::json, read_map, 3'000},
+    {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
+    {"JmesQueries", queries, Damage::source, read_query, 10'000},
+    {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
+};
+
+class DamagedInput : public testing::TestWithParam<Reader> {};
+
+TEST_P(DamagedInput, IsReadOrRefused) {
+    const Reader& reader = GetParam();
+    const ScratchFolder scratch;
+    const Inputs good = reader.good();
+    ASSERT_TRUE(reader.read(good.front(), scratch)) << "damage to what is refused anyway shows nothing";
+
+    Damage damage;
+    int refused = 0;
+    for (int left = damaged_inputs(reader.tries); left; --left) {
+        const std::string& seed = damage.pick(good);
+        refused += !reader.read(damage.of(seed, damage.pick(good), reader.bytes), scratch);
+    }
+    EXPECT_GT(refused, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Readers, DamagedInput, testing::ValuesIn(readers));
+
+}  // namespace
+}  // namespace vorex
