@@ -1,4 +1,4 @@
-// The game that the README starts.
+// The games that the README starts.
 #include <regex>
 
 #include "running_server.h"
@@ -10,8 +10,9 @@ namespace {
 
 Files example(const std::string& name) {
     Files files;
-    for (const auto& file : std::filesystem::directory_iterator(source_folder() + "/examples/" + name))
-        files[file.path().filename()] = file_content(file);
+    const std::filesystem::path folder = source_folder() + "/examples/" + name;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder))
+        if (file.is_regular_file()) files[file.path().lexically_relative(folder)] = file_content(file);
     return files;
 }
 
@@ -25,6 +26,26 @@ TEST(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
     for (const std::string& message : bob.up_to(R"("id":11,"x":0.0,"y":400.0)"))
         EXPECT_FALSE(std::regex_search(message, bob_has_moved)) << message;
     bob.await(R"("id":1,"x":)");  // the ball flies
+}
+
+TEST(Platformer, letsTwoPlayersLandBlockEachOtherCollectAndJump) {
+    RunningServer server(example("platformer"));
+    Player ann(server, "Ann");
+    ann.await("CreateTilemap");
+    ann.await(R"("id":11,"x":76.0,"y":192.0)");
+    Player bob(server, "Bob");
+    ann.await(R"("id":12,"x":56.0,"y":192.0)");
+
+    bob.send(GfxEvent::KeyDown{"ArrowRight", 39, 0});
+    ann.await(R"("id":12,"x":60.0,"y":192.0)");  // up to her, and she stays
+    bob.send(GfxEvent::KeyUp{"ArrowRight", 39, 0});
+    ann.send(GfxEvent::KeyDown{"ArrowRight", 39, 0});
+    ann.await(R"("SCORE":1)");
+    ann.await(R"("id":11,"x":300.0,"y":160.0)");                    // up the ramp
+    ann.await(R"("id":11,"x":384.0,"y":192.0)");  // and down to the wall
+    ann.send(GfxEvent::KeyDown{" ", 32, 0});
+    ann.await(R"("id":11,"x":440.0)");  // over it
+    EXPECT_THAT(server.log(), testing::Not(testing::HasSubstr("error")));
 }
 
 }  // namespace

@@ -139,5 +139,41 @@ END SUB
     EXPECT_THAT(server.log(), Not(HasSubstr("Removing player")));
 }
 
+TEST(Drawing, OfAPlayersProgramAllArrivesAndHoldsUpNobodyElse) {
+    RunningServer server(R"(
+IF NOT ME.ISHOST THEN
+  SCREEN 320, 200
+  FOR i = 0 TO 63999
+    PSET (i MOD 320, i \ 320), 1
+  NEXT
+  EVENT CLIENT ME.SLOT "Say" ("drawn")
+END IF)" + stay);
+    Player stalled(server, "Stalled"), ann(server, "Ann");
+    const auto is_dot = [](const std::string& message) { return message.find("Pset") != message.npos; };
+    EXPECT_EQ(std::ranges::count_if(ann.up_to("drawn"), is_dot), 64'000);
+}
+
+TEST(Scenes, OfTheHostTakeTheirLayersAlong) {
+    for (const std::string begin : {"BEGIN SCENE", "BEGIN SCENE FAST"}) {
+        RunningServer server(R"(
+IF ME.ISHOST THEN
+  DIM tiles(1, 1) AS INTEGER
+  CREATE LAYER 1, 8, 8
+  DELAY UNTIL "go"
+  )" + begin + R"( "title"
+    CREATE MAP FROM tiles TILESET "set" TILESIZE 8 AS LAYER 2
+    CREATE LAYER 3, 8, 8
+  END SCENE
+  EVENT CLIENTS "Say" ("over")
+END IF)" + stay);
+        Player ann(server, "Ann");
+        ann.signal_host("go");
+        const auto destroyed = [](int id) { return R"({"cmd":"DestroyLayer","id":)" + std::to_string(id) + "}"; };
+        EXPECT_THAT(ann.up_to("over"), AllOf(IsSupersetOf({destroyed(2), destroyed(3)}), Not(Contains(destroyed(1)))));
+        Player bob(server, "Bob");
+        EXPECT_THAT(bob.up_to("CreateWindow"), AllOf(Contains(HasSubstr("CreateLayer")).Times(1), Not(Contains(HasSubstr("CreateTilemap")))));
+    }
+}
+
 }  // namespace
 }  // namespace vorex

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <jpeglib.h>
 
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
 #include "vorexcore/media/aseprite_sheet.h"
 #include "vorexcore/media/blend.h"
 #include "vorexcrypto/encoding.h"
@@ -50,6 +52,13 @@ TEST(Pictures, AreDecodedByWhatTheyBeginWith) {
     EXPECT_FALSE(decode_image("GIF89a"));
     EXPECT_FALSE(decode_image(png_file(8, 8).substr(0, 50)));
     EXPECT_FALSE(decode_image(grey_jpeg(8, 0).substr(0, 30)));
+}
+
+TEST(Pictures, ThatAreInterlacedWithSixteenBitsKeepTheirRows) {
+    std::vector<std::uint8_t> pixels;
+    for (std::uint8_t y = 0; y < 9; ++y)
+        for (std::uint8_t x = 0; x < 9; ++x) pixels.insert(pixels.end(), {x, y, 0, std::uint8_t(x > y ? 255 : 0)});
+    EXPECT_EQ(decode_png(file_content(source_folder() + "/tests/media/interlaced16.png"))->pixels, pixels);
 }
 
 TEST(Pictures, ThatClaimAHugeSizeAreRefused) {

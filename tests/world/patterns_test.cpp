@@ -34,6 +34,20 @@ protected:
     Listener program;
 };
 
+TEST_F(Patterns, AStepWithoutADurationEndsWithItsFadeRiseOrSwing) {
+    for (const BehaviorCmd& command :
+         {BehaviorCmd(Cmd::BAlpha{.from = n(1), .to = n(0), .duration = n(4)}),
+          BehaviorCmd(Cmd::BElevate{.from = n(0), .to = n(9), .duration = n(4)}),
+          BehaviorCmd(Cmd::BOscillate{.amp_x = n(5), .amp_y = n(5), .decay = n(0.7)})}) {
+        define("ends", {command});
+        start({{Step::Behavior{"ends"}}});
+        rounds(4);
+        EXPECT_EQ(world.sprite_pattern(1), "Plan");
+        rounds(1);
+        EXPECT_EQ(world.sprite_pattern(1), std::nullopt);
+    }
+}
+
 TEST_F(Patterns, DurationsAreExactAndTheRunEndsWithItsLastStep) {
     start({{Step::Behavior{"go", 10.}},
            {Command{.kind = Command::RETAG, .text = "done"}},

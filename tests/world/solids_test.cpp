@@ -321,5 +321,83 @@ TEST_F(Solids, AFloorMayBeAsLongAsNumbersGo) {
     EXPECT_THAT(ys(1, 2), ElementsAre(10, 10));
 }
 
+TEST_F(Solids, ASqueezedSpriteStaysAtTheBoundary) {
+    boundary(wall("wall", -30, -100, -10, 100));
+    sprite(1);
+    solid(1, {"p"});
+    sprite(2, 40, 0, "p");
+    behave(2, {velocity(-2, 0)});
+    steps(9);
+    EXPECT_THAT(places(1, 80), testing::Each(std::pair(-10., 0.)));
+    world.move_sprite(0, 2, 40, 0);  // once it has passed, it holds again
+    world.move_sprite(0, 1, 0, 0);
+    EXPECT_THAT(xs(1, 6), ElementsAre(0, 0, 0, 0, -2, -4));
+}
+
+TEST_F(Solids, NothingPressesASpriteThroughTheFloor) {
+    boundary(wall("floor", -100, 32, 100, 34));
+    sprite(1);
+    solid(1, {"press"});
+    behave(1, {acceleration(0, 1)}, "fall");
+    sprite(2, 0, -50, "press");
+    behave(2, {velocity(0, 7)});
+    EXPECT_THAT(places(1, 30), testing::Each(std::pair(0., 0.)));
+}
+
+TEST_F(Solids, OfTwoThatListEachOtherTheOneThatWalksInStops) {
+    const struct {
+        double left_speed, right_speed, left_x, right_x;
+    } cases[] = {{3, 0, 18, 50}, {0, -3, 0, 32}, {3, -3, 9, 41}};
+    for (const auto& [left_speed, right_speed, left_x, right_x] : cases)
+        for (const auto& [left, right] : {std::pair<SpriteId, SpriteId>(1, 2), {2, 1}}) {
+            sprite(left, 0, 0, "hero"), sprite(right, 50, 0, "hero");
+            solid(left, {"hero"}), solid(right, {"hero"});
+            behave(left, {velocity(left_speed, 0)}), behave(right, {velocity(right_speed, 0)});
+            steps(30);
+            EXPECT_EQ(std::pair(place(left).first, place(right).first), std::pair(left_x, right_x)) << left;
+            world.remove_program(0);
+        }
+}
+
+TEST_F(Solids, ARiderGoesAsFarAsItsCarrierWhateverTheirNumbers) {
+    for (const auto& [rider, carrier] : {std::pair<SpriteId, SpriteId>(1, 2), {2, 1}}) {
+        boundary(wall("floor", -100, 32, 100, 40)), boundary(wall("kerb", 52, 20, 60, 32));
+        sprite(carrier, 0, 0, "hero"), sprite(rider, 0, -32, "hero");
+        solid(carrier, {"hero"}), solid(rider, {"hero"});
+        behave(carrier, {acceleration(0, 1)}), behave(rider, {acceleration(0, 1)});
+        steps(2);
+        behave(carrier, {velocity(2, 0)}, "walk");
+        steps(30);
+        EXPECT_EQ((Places{place(carrier), place(rider)}), (Places{{20, 0}, {20, -32}})) << rider;
+        world.remove_program(0);
+    }
+}
+
+TEST_F(Solids, SettingTheVelocityThatWasReadLeavesGravityOn) {
+    boundary(wall("floor", -100, 52, 100, 60));
+    sprite(1);
+    solid(1);
+    set(1, [](SpriteState& state) { state.max_velocity = Place{9, 5}; });
+    behave(1, {acceleration(0, 2)});
+    std::vector<double> heights;
+    for (int tick = 0; tick < 6; ++tick) {
+        world.set_velocity(0, 1, 1, state(1).vy);
+        heights.push_back(ys(1, 1)[0]);
+    }
+    EXPECT_THAT(heights, ElementsAre(0, 2, 6, 11, 16, 20));
+    EXPECT_EQ(state(1).vy, 0);
+}
+
+TEST_F(Solids, PlacesStayWithinWhatPlayersCanBeSent) {
+    boundary(wall("floor", -100, 52, 100, 60));
+    sprite(1), sprite(2, 3e38, 0);
+    solid(1);
+    world.set_room(0, 1, true, ""), world.set_room(0, 2, true, "");
+    world.set_parent(0, 2, 1, true);
+    behave(1, {acceleration(1e308, -1e308), velocity(1e308, 0), velocity(1e308, 1e308), bounce(1e308, 1e308)});
+    for (int tick = 0; tick < 5; ++tick)
+        for (const auto& update : world.step().updates) EXPECT_TRUE(std::isfinite(update.x) && std::isfinite(update.y));
+}
+
 }  // namespace
 }  // namespace vorex

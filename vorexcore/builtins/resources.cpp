@@ -81,7 +81,7 @@ bool load_image(ExecContext& context, std::string_view statement, ImageSource so
     info.width = size.width;
     info.height = size.height;
     info.frames = static_cast<std::uint32_t>(frames.value_or(0));
-    program.world->set_image(std::move(source.name), std::move(info));
+    program.world->set_image(std::move(source.name), std::move(info), program.slot);
     return true;
 }
 

@@ -1,5 +1,7 @@
 #include "vorexcore/host/arguments.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -34,7 +36,10 @@ float to_float32(const GameValue& value) { return value.is_number() ? static_cas
 std::int32_t to_pixel(double part) { return cut<std::int32_t>(part); }
 
 std::optional<Place> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context) {
-    if (const auto* given = value.get_if<Coordinate>()) return Place{given->place.at(0), given->place.at(1)};
+    if (const auto* given = value.get_if<Coordinate>()) {
+        const Place place{given->place.at(0), given->place.at(1)};
+        return fit_floats({place.x, place.y}, statement, context) ? std::optional(place) : std::nullopt;
+    }
     context.report(statement, Report::coordinate_expected, {kind_name(value)}, 1);
     return {};
 }
@@ -81,6 +86,16 @@ std::optional<SpriteId> expect_sprite_number(const GameValue& value, std::string
 std::optional<std::uint8_t> expect_layer_number(const GameValue& value, std::string_view statement,
                                                 ExecContext& context) {
     return expect_number(value, "layer", 255, statement, context);
+}
+
+bool fit_floats(std::initializer_list<double> numbers, std::string_view statement, ExecContext& context) {
+    for (const double number : numbers) {
+        if (std::abs(number) <= std::numeric_limits<float>::max()) continue;
+        context.report(statement, worded(Report::number_out_of_range, {"the number", fmt::to_string(number), ""}).message,
+                       "Places, speeds, scales and corners lie between -3.4e38 and 3.4e38.");
+        return false;
+    }
+    return true;
 }
 
 bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {

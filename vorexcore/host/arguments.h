@@ -1,6 +1,7 @@
 // What statements make of the values that they are given, and how they refuse them: alike in every language.
 #pragma once
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -42,6 +43,8 @@ std::optional<std::uint8_t> expect_layer_number(const GameValue& value, std::str
                                                 ExecContext& context);
 
 // Each reports under the statement's name what stands against it, and answers false.
+/// Places, speeds, scales and corners reach the players as 32-bit floats, and none may become infinite on the way.
+bool fit_floats(std::initializer_list<double> numbers, std::string_view statement, ExecContext& context);
 bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context);
 bool require_sprite(SpriteId sprite, std::string_view statement, ExecContext& context);
 /// A program on the server side of a multiplayer game knows no images and may name any.

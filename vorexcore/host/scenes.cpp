@@ -4,6 +4,7 @@
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/host/pictures/images.h"
 #include "vorexcore/host/pictures/layers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
@@ -95,13 +96,13 @@ void stop_callbacks(Program& program, const Scene& scene) {
     for (const std::string& name : scene.events) program.events->remove(name);
 }
 
-void free_graphics(const Program& program, const Scene& scene) {
+void free_graphics(ExecContext& context, const Scene& scene) {
+    const Program& program = context.program;
     for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
     for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
     for (const std::string& image : scene.images) {
         tell(program, C::FreeTexture{image});
-        program.graphics->forget_image(image);
-        program.world->forget_image(image);
+        forget_image(context, image);
     }
 }
 
@@ -129,12 +130,12 @@ void end_scene(ExecContext& context) {
     Scene scene = std::move(context.drawing.scenes.back());
     context.drawing.scenes.pop_back();
     stop_callbacks(program, scene);
-    free_graphics(program, scene);
+    free_graphics(context, scene);
     for (const auto& restore : scene.restore) restore();
     context.drawing.text = std::move(scene.text_at_begin);
     context.drawing.current_layer = scene.layer_at_begin;
     tell(program, C::SceneRestore{});
-    if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps();
+    if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
     restore_view_offsets(program);
 }
 

@@ -103,7 +103,8 @@ std::int32_t Call::signed32(Name name, std::int32_t otherwise) {
 }
 float Call::float32(Name name, float otherwise) {
     const auto given = value(name);
-    return given ? to_float32(*given) : otherwise;
+    if (!given) return otherwise;
+    return given->is_number() && fit_floats({given->number()}, statement.name, context) ? to_float32(*given) : 0;
 }
 std::optional<float> Call::optional_float32(Name name) {
     return given(name) ? std::optional(float32(name)) : std::nullopt;
@@ -220,7 +221,8 @@ std::optional<Place> Call::point(Name name, std::string_view reporter) {
     const std::span<const Operand> parts = operand->parts;
     if (operand->form == Operand::list && parts.size() > 1) {
         const GameValue x = of(parts[0]), y = of(parts[1]);
-        return Place{x.is_number() ? x.number() : 0, y.is_number() ? y.number() : 0};
+        const Place place{x.is_number() ? x.number() : 0, y.is_number() ? y.number() : 0};
+        return fit_floats({place.x, place.y}, statement.name, context) ? std::optional(place) : std::nullopt;
     }
     return expect_coordinate(of(operand->form == Operand::list && !parts.empty() ? parts[0] : *operand),
                              reporter.empty() ? statement.name : reporter, context);

@@ -6,16 +6,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <iterator>
 #include <limits>
 
 namespace vorex {
 namespace {
 
-/// Every player's client has these. All their characters are equally wide.
+/// All their characters are equally wide. The files are Debian's, and only a program with a screen of its own reads them.
+constexpr const char* face_8_by_8 = "/usr/share/fonts/pc/Px_IBM_BIOS.ttf";
 constexpr struct BuiltIn {
     std::string_view name;
     float advance, line_height;
-} built_in[] = {{"IBM BIOS", 1, 1}, {"IBM EGA 8x8", 1, 1}, {"Liberation Mono", 1229.0f / 2048, 2320.0f / 2048}};
+    const char* file;
+} built_in[] = {
+    {"IBM BIOS", 1, 1, face_8_by_8},
+    {"IBM EGA 8x8", 1, 1, face_8_by_8},
+    {"Liberation Mono", 1229.0f / 2048, 2320.0f / 2048,
+     "/usr/share/fonts/truetype/liberation2/LiberationMono-Regular.ttf"},
+};
 
 std::int32_t whole_pixels(float length) {
     constexpr double most = std::numeric_limits<std::int32_t>::max();
@@ -70,6 +79,14 @@ Result<Font> read_font(std::string_view bytes) {
     if (!woff2::ConvertWOFF2ToTTF(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size(), &into))
         return Failure{"WOFF2 decode error: the file is damaged"};
     return read_outlines(unpacked);
+}
+
+Result<std::string> built_in_font_file(std::string_view name) {
+    const BuiltIn* known = std::ranges::find(built_in, name, &BuiltIn::name);
+    if (known == std::end(built_in)) return Failure{"there is no such built-in font"};
+    std::ifstream file(known->file, std::ios::binary);
+    if (!file) return Failure{std::string(known->file) + " is not installed"};
+    return std::string(std::istreambuf_iterator<char>(file), {});
 }
 
 void FontStore::add(std::string name, Font font) {

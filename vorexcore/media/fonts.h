@@ -32,6 +32,9 @@ struct Font {
 /// From a TrueType, OpenType or WOFF2 file.
 Result<Font> read_font(std::string_view bytes);
 
+/// The TrueType file of a built-in font.
+Result<std::string> built_in_font_file(std::string_view name);
+
 /// Fonts by their exact names. Any thread of the program may call it.
 class FontStore {
 public:

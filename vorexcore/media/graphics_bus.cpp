@@ -1,5 +1,7 @@
 #include "vorexcore/media/graphics_bus.h"
 
+#include <algorithm>
+
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
@@ -191,19 +193,26 @@ Result<> GraphicsBus::end_frame() {
 
 void GraphicsBus::remember_image(std::string_view name, std::uint32_t frames) {
     std::lock_guard hold(lock);
-    images[upper_case(name)] = {frames, {}, true};
+    images[{upper_case(name), std::string(name)}] = {frames, {}, true};
 }
 
 void GraphicsBus::note_image(std::string_view name, std::uint32_t frames, std::string file) {
     std::lock_guard hold(lock);
-    KnownImage& known = images[upper_case(name)];
+    KnownImage& known = images[{upper_case(name), std::string(name)}];
     known.frames = frames;
     known.file = std::move(file);
 }
 
+GraphicsBus::Images::const_iterator GraphicsBus::find_image(std::string_view name) const {
+    const std::string capitals = upper_case(name);
+    if (const auto exact = images.find({capitals, std::string(name)}); exact != images.end()) return exact;
+    const auto alike = images.lower_bound({capitals, ""});
+    return alike != images.end() && alike->first.first == capitals ? alike : images.end();
+}
+
 GraphicsBus::KnownImage GraphicsBus::known_image(std::string_view name) const {
     std::lock_guard hold(lock);
-    const auto found = images.find(upper_case(name));
+    const auto found = find_image(name);
     return found == images.end() ? KnownImage() : found->second;
 }
 
@@ -215,9 +224,29 @@ std::optional<std::string> GraphicsBus::image_file(std::string_view name) const 
     return file.empty() ? std::nullopt : std::optional(std::move(file));
 }
 
-void GraphicsBus::forget_image(std::string_view name) {
+/// However a statement spells its name, an image has one number.
+std::string GraphicsBus::own_spelling(std::string_view name) const {
+    const auto found = find_image(name);
+    return found == images.end() ? std::string(name) : found->first.second;
+}
+
+std::optional<std::uint8_t> GraphicsBus::image_target(std::string_view name) {
     std::lock_guard hold(lock);
-    images.erase(upper_case(name));
+    const std::string image = own_spelling(name);
+    for (const auto& [target, its_image] : image_targets)
+        if (its_image == image) return target;
+    for (unsigned target = 100; target <= 255; ++target)
+        if (!layers.contains(target) && image_targets.try_emplace(target, image).second) return target;
+    return {};
+}
+
+std::optional<std::uint8_t> GraphicsBus::forget_image(std::string_view name) {
+    std::lock_guard hold(lock);
+    const std::string image = own_spelling(name);
+    images.erase({upper_case(image), image});
+    const auto target = std::ranges::find(image_targets, image, [](const auto& entry) { return entry.second; });
+    if (target == image_targets.end()) return {};
+    return image_targets.extract(target).key();
 }
 
 // ---- colours ----

@@ -94,7 +94,7 @@ public:
     std::optional<std::string> layer_shader(std::uint8_t layer) const;
     void drop_layer_shader(std::uint8_t layer);
 
-    // What the program knows of its images, by names in any letter case.
+    // What the program knows of its images, by exactly that name, else by that name in any letter case.
 
     /// The screen has it.
     void remember_image(std::string_view name, std::uint32_t frames = 1);
@@ -103,7 +103,10 @@ public:
     bool has_image(std::string_view name) const;
     std::uint32_t image_frames(std::string_view name) const;  // 1 for an unknown one
     std::optional<std::string> image_file(std::string_view name) const;
-    void forget_image(std::string_view name);
+    /// The number under which it is drawn on: from 100 up, and no layer's. None when all are taken.
+    std::optional<std::uint8_t> image_target(std::string_view name);
+    /// Answers that number, if it had one, which is free again.
+    std::optional<std::uint8_t> forget_image(std::string_view name);
 
     FontStore fonts;
 
@@ -159,6 +162,9 @@ private:
         std::string file;
         bool on_screen = false;
     };
+    using Images = std::map<std::pair<std::string, std::string>, KnownImage>;  // by the name in capitals, and as it is
+    Images::const_iterator find_image(std::string_view name) const;
+    std::string own_spelling(std::string_view name) const;
     KnownImage known_image(std::string_view name) const;
 
     mutable std::mutex lock;  // guards what follows
@@ -169,7 +175,8 @@ private:
     std::vector<std::pair<decltype(layers), decltype(scrolls)>> scenes;
     std::map<std::uint8_t, std::string> layer_shaders;
     std::map<std::string, std::shared_ptr<const ShaderInfo>, std::less<>> shaders;
-    std::map<std::string, KnownImage, std::less<>> images;
+    Images images;
+    std::map<std::uint8_t, std::string> image_targets;
 };
 
 }  // namespace vorex

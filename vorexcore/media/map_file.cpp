@@ -1,6 +1,7 @@
 #include "vorexcore/media/map_file.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <limits>
 
 #include "vorexchannel/wait.h"
@@ -136,9 +137,13 @@ Result<TileMap> read_map_file(FileLoader& loader, std::string_view file) {
 }
 
 std::string resolve_map_path(std::string_view name, std::string_view map_file) {
-    const std::size_t folder_end = map_file.find_last_of("/\\");
-    if (name.starts_with('/') || folder_end == map_file.npos) return std::string(name);
-    return std::string(map_file.substr(0, folder_end + 1)).append(name);
+    const auto path = [](std::string_view text) {
+        std::string slashed(text);
+        std::ranges::replace(slashed, '\\', '/');
+        return std::filesystem::path(slashed);
+    };
+    // A path that leaves the game keeps its leading "..", for which the loader refuses it.
+    return (path(map_file).parent_path() / path(name)).lexically_normal();
 }
 
 }  // namespace vorex

@@ -11,7 +11,7 @@ namespace vorex {
 /// What is missing in the file, or of another kind than expected, has its usual value.
 Result<TileMap> read_map_file(FileLoader& loader, std::string_view file);
 
-/// The path of a file that a map file names.
+/// The path of a file that a map file names, counted from the map's folder.
 std::string resolve_map_path(std::string_view name, std::string_view map_file);
 
 }  // namespace vorex

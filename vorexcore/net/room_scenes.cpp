@@ -138,8 +138,17 @@ std::vector<GfxCommand> RoomScenes::changes(const std::string& from, const std::
     return transition(scene(from), scene(to));
 }
 
-std::vector<GfxCommand> RoomScenes::changes_since(const RoomScenes& before, const std::string& room) const {
-    return transition(before.scene(room), scene(room));
+std::vector<GfxCommand> RoomScenes::changes_since(const RoomScenes& ended, std::span<const std::uint8_t> made,
+                                                  const std::string& room) const {
+    Scene shown = ended.scene(room), next = scene(room);
+    std::vector<GfxCommand> commands;
+    for (const std::uint8_t id : made) {
+        if (!shown.contains(id) || (next.contains(id) && next[id].filled == shown[id].filled)) continue;
+        commands.push_back({C::DestroyLayer{id}});
+        shown.erase(id);
+    }
+    std::ranges::move(transition(std::move(shown), std::move(next)), std::back_inserter(commands));
+    return commands;
 }
 
 LayerState RoomScenes::settings(const std::string& room, std::uint8_t layer) const {
@@ -152,13 +161,18 @@ std::shared_ptr<const TileMap> RoomScenes::map(const std::string& room, std::uin
     return found ? found->cells : nullptr;
 }
 
-void RoomScenes::push(bool fast) { stack.push_back(fast ? std::nullopt : std::optional(rooms)); }
+void RoomScenes::push(bool fast) { stack.push_back({fast ? std::nullopt : std::optional(rooms), changes_made}); }
 
-RoomScenes RoomScenes::pop() {
+RoomScenes RoomScenes::pop(std::span<const std::uint8_t> made) {
     RoomScenes ended;
     ended.rooms = rooms;
     if (stack.empty()) return ended;
-    if (stack.back()) rooms = std::move(*stack.back());
+    Begun& begun = stack.back();
+    if (begun.rooms) rooms = std::move(*begun.rooms);
+    for (auto& [name, scene] : rooms)
+        std::erase_if(scene, [&](const auto& entry) {
+            return entry.second.filled > begun.changes_made && std::ranges::count(made, entry.first);
+        });
     stack.pop_back();
     return ended;
 }

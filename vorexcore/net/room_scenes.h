@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,15 +32,16 @@ public:
     std::vector<GfxCommand> items(const std::string& room) const;
     /// What takes a player's screen from one room to another. What both have alike is left alone.
     std::vector<GfxCommand> changes(const std::string& from, const std::string& to) const;
-    /// The same within one room, from how other records have it.
-    std::vector<GfxCommand> changes_since(const RoomScenes& before, const std::string& room) const;
+    /// The same within one room at the end of a scene, which had these records and has made these layers.
+    std::vector<GfxCommand> changes_since(const RoomScenes& ended, std::span<const std::uint8_t> made,
+                                          const std::string& room) const;
     LayerState settings(const std::string& room, std::uint8_t layer) const;
     std::shared_ptr<const TileMap> map(const std::string& room, std::uint8_t layer) const;
 
     void clear() { rooms.clear(); }
-    // BEGIN SCENE and END SCENE. A FAST scene keeps nothing, and its end puts nothing back.
+    // BEGIN SCENE and END SCENE. The end of a FAST scene puts nothing back: only the layers that it made go.
     void push(bool fast);
-    RoomScenes pop();  // gives the records as they were until then
+    RoomScenes pop(std::span<const std::uint8_t> made);  // gives the records as they were until then
 
 private:
     struct Layer {
@@ -61,8 +63,13 @@ private:
     const Layer* find(std::string_view room, std::uint8_t layer) const;
     std::vector<Layer*> to_change(const std::string& room, std::uint8_t layer);
 
-    std::map<std::string, Scene, std::less<>> rooms;
-    std::vector<std::optional<std::map<std::string, Scene, std::less<>>>> stack;
+    using Rooms = std::map<std::string, Scene, std::less<>>;
+    struct Begun {
+        std::optional<Rooms> rooms;  // none: FAST
+        std::uint64_t changes_made;
+    };
+    Rooms rooms;
+    std::vector<Begun> stack;
     std::uint64_t changes_made = 0;
 };
 

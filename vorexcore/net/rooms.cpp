@@ -146,12 +146,12 @@ void NetState::push_room_tilemaps(bool fast) {
     scenes.push(fast);
 }
 
-void NetState::pop_room_tilemaps() {
+void NetState::pop_room_tilemaps(std::span<const std::uint8_t> made) {
     std::unique_lock hold(lock);
-    const RoomScenes ended = scenes.pop();
+    const RoomScenes ended = scenes.pop(made);
     for (const auto& [slot, player] : players)
         if (player.outbox)
-            for (const GfxCommand& command : scenes.changes_since(ended, player.record.room))
+            for (const GfxCommand& command : scenes.changes_since(ended, made, player.record.room))
                 player.outbox->put_or_warn(encode_graphics_frame(command));
 }
 

@@ -17,7 +17,7 @@ RunningGame::RunningGame(GameSetup given)
 
 std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot,
                                               std::shared_ptr<Outbox> client) const {
-    auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client));
+    auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client), program.stop);
     equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot});
     return bridge;
 }

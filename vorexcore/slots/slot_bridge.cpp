@@ -8,10 +8,15 @@ namespace vorex {
 
 using C = GfxCommand;
 
-SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client)
-    : net(std::move(net)), slot(slot), client(std::move(client)) {}
+SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client, std::stop_token program_stop)
+    : net(std::move(net)), slot(slot), client(std::move(client)), program_stop(std::move(program_stop)) {}
+
+void SlotBridge::wait_for_client() {
+    if (client && client->is_crowded()) channel_blocking([this] { client->wait_for_room(program_stop); });
+}
 
 Result<> SlotBridge::send(GfxCommand command) {
+    wait_for_client();
     const auto own = net->relay(slot, std::move(command));
     if (own && client) client->put_or_warn(encode_graphics_frame(*own, client->next_frame_value()));
     return {};

@@ -14,7 +14,8 @@ namespace vorex {
 /// are answered at once, as if all went well. Only INPUT waits for the client.
 class SlotBridge final : public GraphicsBackend, public SystemChannel {
 public:
-    SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client);
+    SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client,
+               std::stop_token program_stop);
 
     Result<> send(GfxCommand command) override;
     Result<GfxEvent> send_blocking(GfxCommand command, const std::stop_token& stop) override;
@@ -29,11 +30,14 @@ public:
     void offer_answer(GfxEvent event);
 
 private:
+    /// What the program sends its own player is never dropped: it goes no faster than they read.
+    void wait_for_client();
     GfxEvent wait_for_line(GfxCommand request, const std::stop_token& stop);
 
     const std::shared_ptr<NetState> net;
     const ProgramSlot slot;
     const std::shared_ptr<Outbox> client;
+    const std::stop_token program_stop;
 
     mutable std::mutex lock;  // guards what follows
     std::deque<std::shared_ptr<Queue<GfxEvent>>> line_waits;

@@ -234,15 +234,15 @@ struct Ends {
     RunningCommand::End operator()(const record::Box<run::Path>& path) const {
         return when(!path->loop && !path->pingpong);
     }
-    RunningCommand::End operator()(const run::Alpha& alpha) const { return when(!alpha.tween.loop); }
-    RunningCommand::End operator()(const run::Elevate& elevate) const { return when(!elevate.tween.loop); }
+    RunningCommand::End operator()(const record::Box<run::Alpha>& alpha) const { return when(!alpha->tween.loop); }
+    RunningCommand::End operator()(const record::Box<run::Elevate>& elevate) const { return when(!elevate->tween.loop); }
     RunningCommand::End operator()(const record::Box<run::Scale>& scale) const { return when(!scale->x.loop); }
     RunningCommand::End operator()(const record::Box<run::Rotate>& rotate) const { return when(!rotate->tween.loop); }
     RunningCommand::End operator()(const record::Box<run::Shader>& shader) const {
         return when(shader->tween && !shader->tween->loop);
     }
     RunningCommand::End operator()(const record::Box<run::Animate>& animate) const { return when(animate->noloop); }
-    RunningCommand::End operator()(const run::Oscillate& swing) const { return when(swing.decay > 0); }
+    RunningCommand::End operator()(const record::Box<run::Oscillate>& swing) const { return when(swing->decay > 0); }
     RunningCommand::End operator()(const record::Box<run::Orbit>& orbit) const { return when(orbit->decay > 0); }
     RunningCommand::End operator()(const run::Impulse&) const { return RunningCommand::AT_ONCE; }
     RunningCommand::End operator()(const run::Stop&) const { return RunningCommand::AT_ONCE; }

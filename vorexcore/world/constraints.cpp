@@ -139,7 +139,7 @@ void SpriteWorld::World::bend(Sprite& tip) {
         const double mixed = std::remainder(turn, 360) * settings.mix;
         const double own = std::remainder(mixed - above, 360);
         above = mixed;
-        if (std::abs(own) < 1e-9) continue;
+        if (!(std::abs(own) >= 1e-9)) continue;
         chain[i]->state.rotation += own;
         tip.pulled = true;
         touch(*chain[i]);

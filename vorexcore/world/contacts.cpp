@@ -78,9 +78,6 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
             all.push_back({nullptr, other, hold.edge});
     const std::size_t held = all.size();
     const CollisionBox box = sprite.box, wide = widened(box);
-    const auto lists = [](const Sprite& one, const Sprite& other) {
-        return !other.state.tag.empty() && std::ranges::count(one.state.solid_tags, other.state.tag);
-    };
     world.grid.near(wide, [&](const Sprite& other) {
         if (&other == &sprite || other.state.one_way != OneWayFace::NONE) return;
         const CollisionBox there = other.box;
@@ -282,7 +279,7 @@ std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string
     const Sprite* other = nullptr;
     world->grid.near(reach, [&](const Sprite& one) {
         const SpriteState& state = one.state;
-        const bool listed = !state.tag.empty() && std::ranges::count(sprite->state.solid_tags, state.tag);
+        const bool listed = lists(*sprite, one);
         if (&one == sprite || (tag && state.tag != *tag) || (other && other->id < one.id) ||
             state.solidity == Solidity::GHOST || !one.collides() || !(listed || state.solidity == Solidity::SOLID) ||
             !rooms_fit(sprite->state.room, state.room))

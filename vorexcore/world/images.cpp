@@ -35,6 +35,8 @@ const ImageInfo* SpriteWorld::World::image(std::string_view name) {
     if (!found->freed || std::ranges::any_of(sprites, shows_it)) return &found->info;
     std::erase_if(images, [&](auto& entry) { return &entry.second == found; });
     std::erase_if(image_spellings, [&](auto& entry) { return !images.contains(entry.second); });
+    for (const auto& [other, image] : images)
+        if (same_letters(other, name)) image_spellings.try_emplace(upper_case(other), other);
     return nullptr;
 }
 
@@ -79,21 +81,23 @@ SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& 
     return data;
 }
 
-void SpriteWorld::set_image(std::string name, ImageInfo image) {
+void SpriteWorld::set_image(std::string name, ImageInfo image, ProgramSlot program) {
     const std::scoped_lock held(lock);
     world->image_spellings[upper_case(name)] = name;
-    const auto entry = world->images.insert_or_assign(std::move(name), World::Image{std::move(image)}).first;
+    World::Image& known = world->images[std::move(name)];
+    known = {std::move(image), known.loaded_by.set(program)};
     for (auto& [id, sprite] : world->sprites)
-        if (world->find_image(sprite.image()) == &entry->second) {
+        if (world->find_image(sprite.image()) == &known) {
             world->know_frame_size(sprite);
             world->place_in_grid(sprite);
         }
 }
 
-void SpriteWorld::forget_image(std::string_view name) {
+void SpriteWorld::forget_image(std::string_view name, ProgramSlot program) {
     const std::scoped_lock held(lock);
     const World::Image* found = world->find_image(name);
-    for (auto& [known, image] : world->images) image.freed |= &image == found;
+    for (auto& [known, image] : world->images)
+        if (&image == found) image.freed = image.loaded_by.reset(program).none();
     world->image(name);
 }
 

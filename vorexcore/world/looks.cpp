@@ -18,6 +18,7 @@ struct Looks {
     RunningCommand* command = nullptr;
 
     void set(double& value, double to) {
+        to = within_floats(to);
         if (value == to) return;
         value = to;
         sprite.look_changed = true;

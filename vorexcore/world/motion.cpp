@@ -80,6 +80,14 @@ Vector velocity(Sprite& sprite) {
         sprite.exact = false;
         momentum.x += speeds.impulse.x;  // it counts from the next step on
         momentum.y += speeds.impulse.y;
+        // A game that sets the velocity it has read, tick after tick, would never see its sprite fall.
+        const auto passed_over = [&](double speed, double acceleration, double Place::*part) {
+            const double wanted = speed + pushed(acceleration, part);
+            const auto most = cap(state.max_velocity, part);
+            return (most ? cut(wanted, std::max(*most, std::abs(speed))) : wanted) - speed;
+        };
+        sprite.passed_over = {passed_over(v.x, speeds.acceleration.x, &Place::x),
+                              passed_over(v.y, speeds.acceleration.y, &Place::y)};
     } else {
         v.x = axis(momentum.x, speeds.kept.x, pushed(speeds.acceleration.x, &Place::x), speeds.impulse.x,
                    speeds.steady.x, cap(state.max_velocity, &Place::x));
@@ -264,6 +272,7 @@ void SpriteWorld::World::run_motion(Sprite& sprite) {
     state.x = walk.at.x + walk.swing.x;
     state.y = walk.at.y + walk.swing.y;
     state.elevation = walk.at.z + walk.swing.z;
+    keep_finite(sprite);
     sprite.impact = {state.vx, state.vy, state.vz};
 }
 

@@ -1,7 +1,23 @@
 // Where sprites stand, through their parents, and the boxes that they take up.
+#include <limits>
+
 #include "vorexcore/world/world.h"
 
 namespace vorex {
+
+constexpr double largest_float = std::numeric_limits<float>::max();
+
+double within_floats(double value) { return std::isnan(value) ? 0 : std::clamp(value, -largest_float, largest_float); }
+
+void keep_finite(Sprite& sprite) {
+    SpriteState& state = sprite.state;
+    Vector &momentum = sprite.momentum, &swing = sprite.swing;
+    // Whatever else grows too large reaches the place within a step.
+    if (std::abs(state.x) + std::abs(state.y) + std::abs(state.elevation) <= largest_float) return;
+    for (double* part : {&state.x, &state.y, &state.elevation, &state.vx, &state.vy, &state.vz, &momentum.x,
+                         &momentum.y, &momentum.z, &swing.x, &swing.y, &swing.z})
+        *part = within_floats(*part);
+}
 
 Place turned(Place by, double degrees) {
     if (degrees == 0) return by;
@@ -29,7 +45,7 @@ Transform transform(const Sprite& sprite) {
         if (carried) angle += parent.rotation;
         turning = {turning.x + parent.x, turning.y + parent.y};
     }
-    return {fixed.x + turning.x, fixed.y + turning.y, angle};
+    return {within_floats(fixed.x + turning.x), within_floats(fixed.y + turning.y), within_floats(angle)};
 }
 
 Place to_own(const Sprite& sprite, Place in_world) {

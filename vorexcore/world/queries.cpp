@@ -1,6 +1,7 @@
 // What programs and the network ask about sprites.
 #include <algorithm>
 
+#include "vorexcore/value/letters.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {
@@ -121,7 +122,9 @@ std::vector<SpriteId> SpriteWorld::sprites_with_tag(std::string_view tag) const 
     return all_that([&](const Sprite& sprite) { return sprite.state.tag == tag; });
 }
 std::vector<SpriteId> SpriteWorld::sprites_with_image(std::string_view image) const {
-    return all_that([&](const Sprite& sprite) { return sprite.image() == image; });
+    return all_that([&](const Sprite& sprite) {
+        return same_letters(sprite.image(), image) && world->find_image(sprite.image()) == world->find_image(image);
+    });
 }
 std::vector<SpriteId> SpriteWorld::sprites_on_layer(std::uint8_t layer) const {
     return all_that([&](const Sprite& sprite) { return sprite.state.layer == layer; });

@@ -1,5 +1,6 @@
 // What stops a solid sprite: solid boundaries, and sprites whose tags it lists.
 #include <limits>
+#include <utility>
 
 #include "vorexcore/world/slopes.h"
 #include "vorexcore/world/world.h"
@@ -36,6 +37,8 @@ bool overlap(const CollisionBox& a, const CollisionBox& b) {
     return overlap(a.x1, a.x2, b.x1, b.x2) && overlap(a.y1, a.y2, b.y1, b.y2);
 }
 
+bool can_be_held(const Sprite& sprite) { return sprite.state.solidity == Solidity::SOLID && !sprite.parent; }
+
 /// The nearest thing in one direction, and all that stands equally near.
 struct Stop {
     double at;
@@ -57,6 +60,8 @@ struct Holding {
     std::vector<Obstacle> obstacles;
     double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
+    bool follows_ground = sprite.support.top || sprite.support.slope;
+    std::vector<SpriteId> squeezers;  // that it lies inside because a boundary leaves it no way out
 
     bool may_stand_on(const Obstacle& slope, const CollisionBox& before) const {
         const SlopeCorner corner = *slope.slope();
@@ -74,21 +79,54 @@ struct Holding {
         return true;
     }
 
-    void find_obstacles() {
+    CollisionBox area_passed() const {
         const double below = std::abs(to.x1 - from.x1) + 2;
-        const CollisionBox area{std::min(from.x1, to.x1) - 1, std::min(from.y1, to.y1) - 1,
-                                std::max(from.x2, to.x2) + 1, std::max(from.y2, to.y2) + below};
-        world.boundary_grid.near(area, [&](WorldBoundary& one) {
+        return {std::min(from.x1, to.x1) - 1, std::min(from.y1, to.y1) - 1, std::max(from.x2, to.x2) + 1,
+                std::max(from.y2, to.y2) + below};
+    }
+    void find_boundaries() {
+        world.boundary_grid.near(area_passed(), [&](WorldBoundary& one) {
             if (one.boundary.solid && world.holds_for(one, sprite))
                 obstacles.push_back({one.box, {}, &one, nullptr, one.boundary.one_way.value_or(OneWayFace::NONE)});
         });
+    }
+    void find_sprites() {
         if (state.solid_tags.empty()) return;
-        world.grid.near(area, [&](Sprite& one) {
-            if (&one == &sprite || one.state.solidity == Solidity::GHOST || !one.collides() || one.state.tag.empty() ||
-                !std::ranges::count(state.solid_tags, one.state.tag) || !rooms_fit(state.room, one.state.room))
+        world.grid.near(area_passed(), [&](Sprite& one) {
+            if (&one == &sprite || !lists(sprite, one) || one.state.solidity == Solidity::GHOST || !one.collides() ||
+                !rooms_fit(state.room, one.state.room))
                 return;
-            obstacles.push_back({one.box, movement(one), nullptr, &one, one.state.one_way});
+            Obstacle found{one.box, movement(one), nullptr, &one, one.state.one_way};
+            if (std::ranges::count(sprite.support.squeezers, one.id) && overlap(from, one.box))
+                return squeezers.push_back(one.id);
+            // One that has yet to be stopped by this sprite counts where it stood, or it would shove this one along.
+            if (can_be_held(one) && one.held_in != world.tick && lists(one, sprite) && sprite.collides() &&
+                state.one_way == OneWayFace::NONE) {
+                found.box = shifted(found.box, {-found.moved.x, -found.moved.y});
+                found.moved = {};
+            }
+            obstacles.push_back(found);
         });
+    }
+
+    void meet_obstacles() {
+        stop_sideways();
+        stop_upright();
+        push_out();
+        keep_enclosed();
+    }
+
+    /// Sprites may have pushed it anywhere. Boundaries have the last word: it goes that way again, among them alone.
+    void let_boundaries_win() {
+        if (std::ranges::none_of(sprite.holds, [](const Hold& hold) { return bool(hold.sprite); })) return;
+        const std::vector<Obstacle> met = std::exchange(obstacles, {});
+        follows_ground = false;
+        find_boundaries();
+        const CollisionBox pushed_to = to;
+        meet_obstacles();
+        if (to == pushed_to) return;
+        for (const Obstacle& one : met)
+            if (one.sprite && overlap(to, one.box)) squeezers.push_back(one.sprite->id);
     }
 
     /// Faces LEFT and RIGHT, at the height where the step began.
@@ -136,7 +174,7 @@ struct Holding {
         Stop down{endless, {}}, up{-endless, {}};
         const double reach = from.y2 + std::abs(to.x1 - from.x1) + 1;
         Stop ground{reach + 2 * equal_within, {}};
-        const bool stood = sprite.support.top || sprite.support.slope, sinks = to.y2 > from.y2 + 1e-9;
+        const bool sinks = to.y2 > from.y2 + 1e-9;
         for (const Obstacle& one : obstacles) {
             CollisionBox before = shifted(from, one.moved);
             before.y2 = std::min(before.y2, lift);
@@ -154,7 +192,7 @@ struct Holding {
                 const Hold held{edge, one.boundary, id};
                 if (to.y2 > surface + equal_within)
                     down.consider(surface, held, surface < down.at);
-                else if (stood && sinks && surface <= reach + equal_within &&
+                else if (follows_ground && sinks && surface <= reach + equal_within &&
                          (edge == Edge::SLOPE || sprite.support.slope))
                     ground.consider(surface, held, surface < ground.at);
             };
@@ -255,8 +293,10 @@ struct Holding {
         if (factor && state.*velocity * direction > 0) each_steady([&](Vector& v) { v.*axis *= -(factor->*axis); });
         turn(sprite.momentum.*axis);
         turn(state.*velocity);
+        sprite.passed_over.*axis = 0;
     }
     void bounce_off_line(const WorldBoundary& slope) {
+        sprite.passed_over.y = 0;
         const Vector* factor = factors();
         if (!factor) {
             sprite.momentum.y = state.vy = 0;
@@ -296,14 +336,30 @@ bool SpriteWorld::World::holds_for(const WorldBoundary& one, const Sprite& sprit
            rooms_fit(one.boundary.room, sprite.state.room);
 }
 
+/// What a sprite rides on is held first, so that the rider goes as far as its carrier really does.
 void SpriteWorld::World::hold(Sprite& sprite) {
+    if (sprite.held_in == tick) return;
+    std::vector<Sprite*> carriers;
+    for (const Sprite* rider = &sprite; rider->support.sprite; rider = carriers.back()) {
+        Sprite* below = find(*rider->support.sprite);
+        if (!below || !below->awake || !can_be_held(*below) || below->held_in == tick) break;
+        if (below->box.y1 <= rider->box.y1) break;  // a statement has moved one of them, perhaps into a ring
+        carriers.push_back(below);
+    }
+    for (; !carriers.empty(); carriers.pop_back()) hold_alone(*carriers.back());
+    hold_alone(sprite);
+}
+
+void SpriteWorld::World::hold_alone(Sprite& sprite) {
     SpriteState& state = sprite.state;
-    if (state.solidity != Solidity::SOLID || sprite.parent) {
+    sprite.held_in = tick;
+    if (!can_be_held(sprite)) {
         sprite.support = {};
         return;
     }
-    if (const Sprite* lift = sprite.support.sprite ? find(*sprite.support.sprite) : nullptr) {
-        const Place ride = movement(*lift);
+    const Sprite* rides = sprite.support.sprite ? find(*sprite.support.sprite) : nullptr;
+    if (rides) {
+        const Place ride = movement(*rides);
         state.x += ride.x;
         state.y += ride.y;
     }
@@ -312,17 +368,14 @@ void SpriteWorld::World::hold(Sprite& sprite) {
     holding.to = box_at(sprite, {state.x, state.y});
     const CollisionBox wanted = holding.to;
     holding.sideways = wanted.x1 - holding.from.x1;
-    holding.find_obstacles();
-    if (holding.obstacles.empty()) {
-        sprite.support = {};
-        return;
+    holding.find_boundaries();
+    holding.find_sprites();
+    if (!holding.obstacles.empty()) {
+        holding.meet_obstacles();
+        holding.let_boundaries_win();
     }
-    holding.stop_sideways();
-    holding.stop_upright();
-    holding.push_out();
-    holding.keep_enclosed();
 
-    sprite.support = {};
+    sprite.support = {.squeezers = std::move(holding.squeezers)};
     for (const Hold& hold : sprite.holds) {
         if (hold.boundary && hold.boundary->boundary.enclosure) {
             sprite.support.top = sprite.support.top || hold.edge == Edge::BOTTOM;
@@ -333,9 +386,12 @@ void SpriteWorld::World::hold(Sprite& sprite) {
             sprite.support.slope = hold.boundary->number;
         }
     }
-    stop_swing_at(state.x, sprite.swing.x, state.x + holding.to.x1 - wanted.x1);
-    stop_swing_at(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
-    if (!sprite.holds.empty()) place_swept(sprite);
+    if (holding.to != wanted) {
+        stop_swing_at(state.x, sprite.swing.x, state.x + holding.to.x1 - wanted.x1);
+        stop_swing_at(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
+    }
+    keep_finite(sprite);
+    if (rides || !sprite.holds.empty()) place_swept(sprite);
 }
 
 }  // namespace vorex

@@ -279,6 +279,7 @@ std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_program(ProgramSl
     });
     world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
     for (auto& [name, shape] : world->data(program).shapes) world->stop_shape(shape);
+    for (auto& [name, image] : world->images) image.loaded_by.reset(program);  // others may still count on its size
     world->programs[program].reset();
     return gone;
 }
@@ -351,8 +352,8 @@ bool SpriteWorld::set_velocity(ProgramSlot program, SpriteId id, double vx, doub
 bool SpriteWorld::scale_sprite_to(ProgramSlot program, SpriteId id, double width, double height) {
     const auto natural = natural_size(id);
     return natural && change_sprite(program, id, [&](SpriteState& sprite) {
-               sprite.scale_x = width / natural->x;
-               sprite.scale_y = height / natural->y;
+               sprite.scale_x = within_floats(width / natural->x);
+               sprite.scale_y = within_floats(height / natural->y);
            });
 }
 

@@ -180,9 +180,9 @@ public:
 
     // ---- images: by exactly that name, else by that name in any letter case ----
 
-    void set_image(std::string name, ImageInfo image);
-    /// The image was freed. Its size stays known while any sprite shows it.
-    void forget_image(std::string_view name);
+    void set_image(std::string name, ImageInfo image, ProgramSlot program = 0);
+    /// The program has freed it. It stays known while another program has it loaded or any sprite shows it.
+    void forget_image(std::string_view name, ProgramSlot program = 0);
     std::optional<ImageInfo> image(std::string_view name) const;
     std::optional<std::pair<std::uint32_t, std::uint32_t>> image_size(std::string_view name) const;
     /// The box of a slice, named in any letter case, on one frame.

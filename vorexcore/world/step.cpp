@@ -1,4 +1,6 @@
 // One tick of the world.
+#include <utility>
+
 #include "vorexcore/world/world.h"
 
 namespace vorex {
@@ -113,7 +115,9 @@ private:
     }
     void move(Sprite& sprite) {
         world.run_motion(sprite);
-        if (sprite.state.pin || sprite.state.limit) world.pin_and_limit(sprite);
+        if (!sprite.state.pin && !sprite.state.limit) return;
+        world.pin_and_limit(sprite);
+        keep_finite(sprite);
     }
     void glide(Sprite& sprite) {
         const Place before = sprite.from = {sprite.state.x, sprite.state.y};
@@ -152,6 +156,9 @@ private:
             if (!one.sprite) continue;
             Sprite& sprite = *one.sprite;
             if (!one.glides) {
+                const Vector passed_over = std::exchange(sprite.passed_over, {});
+                sprite.state.vx = within_floats(sprite.state.vx + passed_over.x);
+                sprite.state.vy = within_floats(sprite.state.vy + passed_over.y);
                 tell(sprite);
                 tell_shaders(sprite);
                 world.note_commands(sprite);

@@ -1,6 +1,8 @@
 // The inside of the sprite world, for the files of this folder alone. Whoever touches it holds the world's lock.
 #pragma once
+#include <algorithm>
 #include <array>
+#include <bitset>
 #include <cmath>
 #include <list>
 #include <map>
@@ -49,6 +51,7 @@ struct Support {
     bool top = false;
     std::optional<std::uint64_t> slope;  // the boundary's number
     std::optional<SpriteId> sprite;      // on whose top it stands
+    std::vector<SpriteId> squeezers;     // have pressed it against a boundary, and now pass through it
 };
 
 /// What held a sprite in this step. The edge is the other thing's.
@@ -116,6 +119,8 @@ struct alignas(64) Sprite {
     std::vector<Sprite*> children;
     std::vector<Hold> holds;
     Support support;
+    std::uint64_t held_in = 0;  // the last step in which solid things have had their say
+    Vector passed_over;         // the acceleration that an exact step has left out, which queries read all the same
     std::vector<Contact> contacts;
     std::shared_ptr<const GfxCommand::SetSpriteShader> told_shader;
 
@@ -181,6 +186,10 @@ Place to_own(const Sprite& sprite, Place in_world);
 Place turned(Place by, double degrees);
 /// The collision box when the anchor stands at a place in the world.
 CollisionBox box_at(const Sprite& sprite, Place at);
+/// What players' 32-bit numbers can hold: what lies beyond is cut, and what is no number is 0.
+double within_floats(double value);
+/// The same for its place and all that adds up in it from step to step.
+void keep_finite(Sprite& sprite);
 Sprite::Told as_told(const Sprite& sprite, const Transform& at);
 
 // ---- polygons.cpp, colliders.cpp ----
@@ -228,7 +237,8 @@ struct SpriteWorld::World {
 
     struct Image {
         ImageInfo info;
-        bool freed = false;  // kept for the sprites that still show it
+        std::bitset<256> loaded_by;  // the programs that have it
+        bool freed = false;          // by the last of them; kept for the sprites that still show it
     };
     std::map<std::string, Image, std::less<>> images;
     std::map<std::string, std::string> image_spellings;  // by the name in capitals: as it was last written
@@ -346,6 +356,7 @@ struct SpriteWorld::World {
     // ---- solids.cpp, contacts.cpp ----
     bool holds_for(const WorldBoundary& boundary, const Sprite& sprite) const;
     void hold(Sprite& sprite);
+    void hold_alone(Sprite& sprite);
     void find_contacts();
     void find_contacts(Sprite& sprite);
 };
@@ -353,6 +364,10 @@ struct SpriteWorld::World {
 /// Whether things in these rooms can meet.
 inline bool rooms_fit(std::string_view a, std::string_view b) {
     return Audience::in_room(a, b) || Audience::in_room(b, a);
+}
+/// Whether the other's tag is among those that hold the one.
+inline bool lists(const Sprite& one, const Sprite& other) {
+    return !other.state.tag.empty() && std::ranges::count(one.state.solid_tags, other.state.tag);
 }
 Audience audience_of(const Sprite& sprite);
 /// How far a sprite has come in this step.

@@ -81,7 +81,7 @@ Result<> load_tileset(Program& program, const TileMap& map, std::string_view map
         if (const auto loaded = bus.load_sprite_sheet(map.tileset, *bytes, map.tile_width, map.tile_height); !loaded)
             return failure(Report::map_image_not_loaded, {map.tileset, loaded.error()});
         const ImageSize size = png_size(*bytes).value_or(ImageSize{});
-        program.world->set_image(map.tileset, {size.width, size.height});
+        program.world->set_image(map.tileset, {size.width, size.height}, program.slot);
     }
     bus.note_image(map.tileset, bus.image_frames(map.tileset), path);
     return {};

@@ -6,6 +6,7 @@
 #include "vorexcore/host/pictures/graphics.h"
 #include "vorexcore/media/input_state.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -73,14 +74,25 @@ GfxCommand::Print print_on_layer(ExecContext& context, std::string text, const P
 
 }  // namespace
 
+/// A machine without the font's file still runs the game, since the measures are known.
+static bool send_built_in_font(ExecContext& context, std::string_view statement, const std::string& name) {
+    const auto file = built_in_font_file(name);
+    if (!file) return warn("[GraphicsBus] Warning: font '{}' is not sent: {}", name, file.error()), true;
+    const auto loaded = context.program.graphics->load_font(name, *file);
+    if (!loaded) context.report_resource(statement, loaded.error());
+    return bool(loaded);
+}
+
 bool select_font(ExecContext& context, std::string_view statement, const std::string& name, float size) {
     FontStore& fonts = context.program.graphics->fonts;
+    const bool is_new = !fonts.find(name);
     const auto font = fonts.use(name);
     if (!font) {
         const auto names = fonts.names();
         context.report(statement, Report::font_missing, {name, names}, names.empty() ? 1 : 0);
         return false;
     }
+    if (is_new && !on_game_server(context.program) && !send_built_in_font(context, statement, name)) return false;
     TextSettings& text = context.drawing.text.change(context.drawing.current_layer);
     const Font::Cell cell = font->cell(size);
     text.font = name, text.font_size = size;

@@ -30,7 +30,7 @@ bool read_frame_size(Call& call, std::optional<ImageSize>& frame) {
 /// An image whose pixels no file holds, in place of any other of that name.
 void note_image(Call& call, const std::string& name, ImageSize size, std::uint32_t frames = 1) {
     call.program.graphics->note_image(name, frames, {});
-    call.program.world->set_image(name, {size.width, size.height, frames});
+    call.program.world->set_image(name, {size.width, size.height, frames}, call.program.slot);
 }
 
 void note_in_scene(Call& call, const std::string& name) {
@@ -211,7 +211,7 @@ void set_image(Call& call) {
         return;
     }
     const auto is_layer = [&](std::uint8_t number) { return number < 100 || call.program.graphics->has_layer(number); };
-    const auto target = call.program.image_target(*name, is_layer);
+    const auto target = call.program.graphics->image_target(*name);
     if (!target) {
         call.refuse(Report::image_targets_used_up, {*name});
         return;
@@ -224,8 +224,7 @@ void set_image(Call& call) {
 void free_image(Call& call) {
     const std::string name = call.text(N::name);
     remove_own_sprites(call.program, call.program.world->sprites_with_image(name));
-    call.program.graphics->forget_image(name);
-    call.program.world->forget_image(name);
+    forget_image(call.context, name);
     send_graphics(call, C::FreeTexture{name});
 }
 
@@ -247,6 +246,13 @@ std::optional<ImageSize> expect_size(Call& call, const GameValue& width, const G
     const auto down = across ? expect_number(height, "height", largest, call.statement.name, call.context) : across;
     if (!down) return {};
     return ImageSize{*across, *down};
+}
+
+void forget_image(ExecContext& context, const std::string& name) {
+    const Program& program = context.program;
+    // The next image to get the drawing number starts with its own cursor and colours.
+    if (const auto target = program.graphics->forget_image(name)) context.drawing.text.change(*target) = {};
+    program.world->forget_image(name, program.slot);
 }
 
 void remove_own_sprites(Program& program, std::span<const SpriteId> sprites) {

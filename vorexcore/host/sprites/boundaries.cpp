@@ -50,6 +50,9 @@ void boundary_add(Call& call) {
     const GameValue area = call.value(N::area).value_or(0);
     const auto* range = area.get_if<Range>();
     if (!range) return void(call.refuse(Report::range_expected, {kind_name(area)}, 1));
+    if (!fit_floats({range->start.at(0), range->start.at(1), range->end.at(0), range->end.at(1)}, call.statement.name,
+                    call.context))
+        return;
     made.x1 = float(range->start.at(0));
     made.y1 = float(range->start.at(1));
     made.x2 = float(range->end.at(0));

@@ -196,6 +196,7 @@ std::optional<std::vector<GfxPolygonVertex>> read_outline(Call& call) {
     if (!mapping || !transform(call, corners->places, plain, of_corners)) return {};
     std::vector<GfxPolygonVertex> vertices(corners->places.size());
     for (std::size_t i = 0; i < vertices.size(); ++i) {
+        if (!fit_floats({corners->places[i].x, corners->places[i].y}, call.statement.name, call.context)) return {};
         vertices[i] = {static_cast<float>(corners->places[i].x), static_cast<float>(corners->places[i].y)};
         if (const auto uv = i < mapping->size() ? (*mapping)[i] : corners->on_texture[i])
             vertices[i].u = static_cast<float>(uv->x), vertices[i].v = static_cast<float>(uv->y);

@@ -29,7 +29,7 @@ public:
         read.reset = call.flag(N::reset);
         sync();
         return drawing() && pose() && place() && collider() && speed() && shader() && behaviors() && pattern() &&
-               parent();
+               parent() && all_fit;
     }
 
 private:
@@ -40,7 +40,13 @@ private:
     }
 
     /// A sprite's numbers are as exact as players get them; the others also take numbers in texts.
-    double number(const GameValue& value) const { return of_sprite() ? to_float32(value) : to_f64(value); }
+    double number(const GameValue& value) {
+        fits({to_f64(value)});
+        return of_sprite() ? to_float32(value) : to_f64(value);
+    }
+    bool fits(std::initializer_list<double> numbers) {
+        return all_fit = all_fit && fit_floats(numbers, call.statement.name, call.context);
+    }
     void number(Name name, std::optional<double>& into) {
         if (const auto value = call.value(name)) into = number(*value);
     }
@@ -86,7 +92,7 @@ private:
         if (!read.location || !of_sprite()) return true;
         const GameValue location = *call.value(N::location);
         const Components& place = location.get_if<Coordinate>()->place;
-        if (place.size() > 2) read.elevation = float(place[2]);
+        if (place.size() > 2 && fits({place[2]})) read.elevation = float(place[2]);
         return true;
     }
 
@@ -121,6 +127,7 @@ private:
             if (!range || range->start.size() < 2)
                 return call.refuse(of_sprite() ? Report::sprite_bbox : Report::shape_bbox, {kind_name(*value)});
             read.bbox = {range->start[0], range->start[1], range->end[0], range->end[1]};
+            return fits({range->start[0], range->start[1], range->end[0], range->end[1]});
         }
         return true;
     }
@@ -188,6 +195,7 @@ private:
     Call& call;
     SpriteSettings& read;
     const std::optional<SpriteId> sprite;
+    bool all_fit = true;
 };
 
 }  // namespace

@@ -122,6 +122,7 @@ std::optional<SpriteWorld::NewSprite> read_placement(Call& call, SpriteId sprite
     values.x = call.float32(N::x, float(values.x));
     values.y = call.float32(N::y, float(values.y));
     values.image = call.text(N::image, values.image);
+    if (call.context.stopped()) return {};
     if (!has_no_putimage_options(call) || !require_image(values.image, call.statement.name, call.context)) return {};
     return values;
 }

@@ -31,6 +31,11 @@ Outbox::Put Outbox::put_or_warn(SharedMessage message) {
     return result;
 }
 
+void Outbox::wait_for_room(const std::stop_token& stop) {
+    std::unique_lock lock(mutex);
+    emptied.wait(lock, stop, [this] { return closing || gone || !is_crowded(); });
+}
+
 void Outbox::put_join_message(SharedMessage message) {
     std::unique_lock lock(mutex);
     if (closing || gone) return;
@@ -50,6 +55,7 @@ void Outbox::close(std::uint16_t code) {
     closing = true;
     held = false;
     close_code = code;
+    emptied.notify_all();
     // Even if a write is under way: whoever doesn't read mustn't keep the connection open for ever.
     awake = true;
     lock.unlock();
@@ -60,6 +66,7 @@ void Outbox::shut() {
     std::vector<SharedMessage> unsent[2];  // freed without the lock
     std::lock_guard lock(mutex);
     gone = true;
+    emptied.notify_all();
     joining.swap(unsent[0]);
     waiting.swap(unsent[1]);
     leaving = std::vector<SharedMessage>();
@@ -87,6 +94,7 @@ Outbox::Batch Outbox::take() {
         if (leaving.capacity() > 256) leaving = std::vector<SharedMessage>();
 
         std::lock_guard lock(mutex);
+        emptied.notify_all();
         counted = joining.empty();
         if (!counted)
             leaving.swap(joining);

@@ -2,8 +2,10 @@
 #pragma once
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <stop_token>
 #include <vector>
 
 #include "vorexcore/net/wire/websocket.h"
@@ -27,6 +29,11 @@ public:
     Put put(SharedMessage message);
     /// The same, and says on standard error that a message was lost, at most once a second.
     Put put_or_warn(SharedMessage message);
+
+    /// For the player's own program, which must lose nothing: it waits while the box is more than half full. The other
+    /// half is left to what others send. A close or the stop ends the wait.
+    bool is_crowded() const { return count >= max_messages / 2 || bytes >= max_bytes / 2; }
+    void wait_for_room(const std::stop_token& stop);
 
     /// A new box is held: what is put into it waits until `release`. Only join messages go out meanwhile, so a
     /// snapshot of the room always comes before what has changed since.
@@ -58,6 +65,7 @@ private:
     void wake_after(std::unique_lock<std::mutex>& lock);
 
     mutable std::mutex mutex;
+    std::condition_variable_any emptied;
     std::function<void()> wake;
     std::vector<SharedMessage> joining, waiting;
     bool held = true, awake = false, closing = false, gone = false;
