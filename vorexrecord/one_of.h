@@ -78,7 +78,8 @@ private:
     template <class Case>
     static constexpr unsigned char place_of = [] {
         unsigned char place = 0;
-        return ((std::is_same_v<Case, Cases> || (++place, false)) || ...), place;
+        (void)((std::is_same_v<Case, Cases> || (++place, false)) || ...);
+        return place;
     }();
     const Life& life() const { return *Union::cases[place].life; }
 

@@ -24,7 +24,7 @@
     static const record::Field fields[]; \
     static const record::Record table;
 #define TABLE(Name, ...)                                          \
-    constinit const record::Field Name::fields[] = {__VA_ARGS__}; \
+    constexpr record::Field Name::fields[] = {__VA_ARGS__}; \
     constinit const record::Record Name::table = record::Record(#Name, Name::fields)
 #define FIELD(member, ...) FIELD_AS(#member, member, __VA_ARGS__)
 #define FIELD_AS(key, member, ...) \
@@ -37,7 +37,7 @@
     template <class Case, class Union = Name> \
     requires record::is_case<Union, Case> Name(Case&& given) : value(std::forward<Case>(given)) {}
 #define CASES(Name, ...)                                        \
-    constinit const record::Case Name::cases[] = {__VA_ARGS__}; \
+    constexpr record::Case Name::cases[] = {__VA_ARGS__}; \
     constinit const record::Union Name::table =                 \
         record::Union(#Name, record::in_order(static_cast<decltype(Name::value)*>(nullptr), Name::cases))
 #define CASE(Name, ...) CASE_AS(#Name, Name, __VA_ARGS__)

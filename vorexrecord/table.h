@@ -91,20 +91,19 @@ struct Record {
     constexpr Record(std::string_view name, std::span<const Field> fields)
         : name(name), fields(fields), by_number(fields) {}
 
+    /// The same record with one thing about it changed.
+    template <class Member>
+    constexpr Record with(Member Record::*member, Member value) const {
+        auto copy = *this;
+        copy.*member = value;
+        return copy;
+    }
     constexpr Record as(Form other) const { return with(&Record::form, other); }
     constexpr Record named(std::string_view other) const { return with(&Record::name, other); }
     constexpr Record refusing_unknown() const { return with(&Record::refuses_unknown, true); }
     constexpr Record finished_by(void (*hook)(void*)) const { return with(&Record::finish, hook); }
     constexpr Record binary_by(void (*hook)(BinaryWriter&, const void*)) const {
         return with(&Record::write_binary, hook);
-    }
-
-private:
-    template <class Member>
-    constexpr Record with(Member Record::*member, Member value) const {
-        auto copy = *this;
-        copy.*member = value;
-        return copy;
     }
 };
 

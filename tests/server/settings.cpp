@@ -12,7 +12,7 @@ using testing::StartsWith;
 namespace {
 
 struct SettingsTest : testing::Test {
-    std::unique_ptr<ServerStore> store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
+    std::unique_ptr<ServerStore> store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
     Settings settings{*store};
 };
 

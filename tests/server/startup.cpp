@@ -276,7 +276,7 @@ TEST_F(Startup, ClosesTheAdminPagesOnceItWasSetUp) {
 }
 
 TEST_F(Startup, LetsOptionsWinOverSettings) {
-    const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
+    const auto store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
     Settings settings(*store);
     auto limits = limits_in_force({}, settings);
     EXPECT_EQ(limits.address, "127.0.0.1:9005");
@@ -303,7 +303,7 @@ TEST_F(Startup, LetsOptionsWinOverSettings) {
 }
 
 TEST_F(Startup, CountsOnFromTheLastRun) {
-    const auto store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
+    const auto store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
     const auto now = std::int64_t(unix_time());
     EXPECT_TRUE(store->upsert_bandwidth_snapshot({now - 7000, 100}) &&
                 store->upsert_bandwidth_snapshot({now - 60, 500}));

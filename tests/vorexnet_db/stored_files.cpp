@@ -29,7 +29,7 @@ protected:
     }
 
     const ScratchFolder folder;
-    const std::shared_ptr<ServerStore> store = std::move(*open_store({StoreConfig::Backend::sqlite, ":memory:", ""}));
+    const std::shared_ptr<ServerStore> store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
 };
 
 TEST_F(StoredFilesTest, HideTheGamesFilesFromTheirOwnerOnly) {

@@ -72,7 +72,7 @@ using Block = std::vector<Basic2Statement>;
 struct Branch {
     Basic2Expr condition;
     std::uint32_t line;
-    Block body = {};
+    Block body;
 };
 
 struct Basic2Statement {

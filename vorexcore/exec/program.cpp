@@ -72,20 +72,6 @@ std::shared_ptr<std::atomic<bool>> Program::once_lock(std::string_view name) {
     return once;
 }
 
-std::optional<std::uint8_t> Program::image_target(std::string_view image,
-                                                  const std::function<bool(std::uint8_t)>& is_layer) {
-    std::lock_guard hold(lock);
-    if (const auto known = image_targets.find(std::string(image)); known != image_targets.end()) return known->second;
-    for (unsigned number = 100; number <= 255; ++number) {
-        const auto target = static_cast<std::uint8_t>(number);
-        const bool taken = std::ranges::any_of(image_targets, [&](auto& known) { return known.second == target; });
-        if (taken || (is_layer && is_layer(target))) continue;
-        image_targets.emplace(image, target);
-        return target;
-    }
-    return {};
-}
-
 std::vector<PurchaseItem> Program::purchases() const {
     std::lock_guard hold(lock);
     return purchase_items;

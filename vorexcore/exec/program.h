@@ -91,10 +91,6 @@ public:
     /// GUARD(ONCE) on a plain CALL: one lock for each name.
     std::shared_ptr<std::atomic<bool>> once_lock(std::string_view name);
 
-    /// The number under which an image is drawn on, from 100 up, where no layer has it; none when all are taken.
-    std::optional<std::uint8_t> image_target(std::string_view image,
-                                             const std::function<bool(std::uint8_t)>& is_layer = {});
-
     /// The products that the program knows of, for every thread of it.
     std::vector<PurchaseItem> purchases() const;
     void set_purchases(std::vector<PurchaseItem> items);
@@ -164,7 +160,6 @@ private:
 
     mutable std::mutex lock;  // guards what follows
     std::unordered_map<std::string, std::shared_ptr<std::atomic<bool>>> once_locks;
-    std::unordered_map<std::string, std::uint8_t> image_targets;
     std::vector<PurchaseItem> purchase_items;
     std::vector<std::function<void()>> end_actions;
 };

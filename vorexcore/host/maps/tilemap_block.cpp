@@ -119,7 +119,7 @@ private:
             TilemapDef::Layer& layer = made.layers[indices[i]];
             if (tiles[i].given(N::name)) layer.name = tiles[i].text(N::name);
             const auto tile = [&](std::size_t x, std::size_t y) { return map.tile(x, y, indices[i]).value_or(0); };
-            if (!bind(tiles[i], tiles_content, tile, layer.tiles.emplace())) return false;
+            if (!bind(tiles[i], tiles_content, tile, layer.tiles.emplace(TilemapDef::Binding{}))) return false;
             map.layers[indices[i]].clear();
         }
         return true;

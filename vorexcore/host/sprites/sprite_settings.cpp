@@ -173,7 +173,7 @@ private:
     }
 
     bool parent() {
-        if (call.flag(N::clear_parent)) read.link.emplace();
+        if (call.flag(N::clear_parent)) read.link = SpriteSettings::Link{};
         const bool polygon = call.given(N::parent_polygon);
         if (!polygon && !call.given(N::parent)) return true;
         const std::string_view reporter = polygon ? "SET SPRITE PARENT POLYGON" : "SET SPRITE PARENT";
