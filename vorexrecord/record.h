@@ -23,7 +23,7 @@
     using Self = Name;                   \
     static const record::Field fields[]; \
     static const record::Record table;
-#define TABLE(Name, ...)                                          \
+#define TABLE(Name, ...)                                    \
     constexpr record::Field Name::fields[] = {__VA_ARGS__}; \
     constinit const record::Record Name::table = record::Record(#Name, Name::fields)
 #define FIELD(member, ...) FIELD_AS(#member, member, __VA_ARGS__)
@@ -36,9 +36,9 @@
     Name() = default;                         \
     template <class Case, class Union = Name> \
     requires record::is_case<Union, Case> Name(Case&& given) : value(std::forward<Case>(given)) {}
-#define CASES(Name, ...)                                        \
+#define CASES(Name, ...)                                  \
     constexpr record::Case Name::cases[] = {__VA_ARGS__}; \
-    constinit const record::Union Name::table =                 \
+    constinit const record::Union Name::table =           \
         record::Union(#Name, record::in_order(static_cast<decltype(Name::value)*>(nullptr), Name::cases))
 #define CASE(Name, ...) CASE_AS(#Name, Name, __VA_ARGS__)
 #define CASE_AS(tag, Name, ...) \

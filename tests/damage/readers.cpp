@@ -32,7 +32,7 @@ Inputs frames() {
                       "80810000000021"),                           //
             *from_hex("82fe007e00000000") + std::string(126, 'x')  // a long size
                 + *from_hex("888400000000"
-                            "03e86f6b")};                          // a close with its reason
+                            "03e86f6b")};  // a close with its reason
 }
 bool read_frames(std::string input, const fs::path&) {
     websocket::Reader reader(1000);

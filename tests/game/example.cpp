@@ -41,7 +41,7 @@ TEST(Platformer, letsTwoPlayersLandBlockEachOtherCollectAndJump) {
     bob.send(GfxEvent::KeyUp{"ArrowRight", 39, 0});
     ann.send(GfxEvent::KeyDown{"ArrowRight", 39, 0});
     ann.await(R"("SCORE":1)");
-    ann.await(R"("id":11,"x":300.0,"y":160.0)");                    // up the ramp
+    ann.await(R"("id":11,"x":300.0,"y":160.0)");  // up the ramp
     ann.await(R"("id":11,"x":384.0,"y":192.0)");  // and down to the wall
     ann.send(GfxEvent::KeyDown{" ", 32, 0});
     ann.await(R"("id":11,"x":440.0)");  // over it

@@ -171,7 +171,8 @@ END IF)" + stay);
         const auto destroyed = [](int id) { return R"({"cmd":"DestroyLayer","id":)" + std::to_string(id) + "}"; };
         EXPECT_THAT(ann.up_to("over"), AllOf(IsSupersetOf({destroyed(2), destroyed(3)}), Not(Contains(destroyed(1)))));
         Player bob(server, "Bob");
-        EXPECT_THAT(bob.up_to("CreateWindow"), AllOf(Contains(HasSubstr("CreateLayer")).Times(1), Not(Contains(HasSubstr("CreateTilemap")))));
+        EXPECT_THAT(bob.up_to("CreateWindow"),
+                    AllOf(Contains(HasSubstr("CreateLayer")).Times(1), Not(Contains(HasSubstr("CreateTilemap")))));
     }
 }
 

@@ -36,7 +36,8 @@ TEST(Images, AreFoundByTheirExactNameFirstAndThenInAnyLetterCase) {
         both$ = "" + FRAMECOUNT("Hero") + FRAMECOUNT("hero") + FRAMECOUNT("COIN"))"),
               "");
     game.ticks(1);
-    EXPECT_EQ(game.run(R"(FREE IMAGE "coin" : FREE IMAGE "hero" : one$ = "" + FRAMECOUNT("HERO") + IMAGEWIDTH("HERO"))"), "");
+    EXPECT_EQ(
+        game.run(R"(FREE IMAGE "coin" : FREE IMAGE "hero" : one$ = "" + FRAMECOUNT("HERO") + IMAGEWIDTH("HERO"))"), "");
     EXPECT_EQ(game["BOTH$"] + " " + game["ONE$"], "424 48");
     EXPECT_THAT(game.world().sprites(), ElementsAre(2));
 }
@@ -78,9 +79,11 @@ TEST(Maps, FindTheirTilesetAnywhereInTheGameButNotOutside) {
     for (const auto& [tileset, report] : cases) {
         TestBasic game;
         game.add_file("tilesets/a.png", png_file(16, 16));
-        game.add_file("maps/m.json", std::string(R"({"width": 1, "height": 1, "layers": [{"data": [1]}], "tileset": ")") +
-                                         tileset + "\"}");
-        const std::string reported = game.run(R"(CREATE MAP("maps/m.json") AS LAYER 1 : BOUNDARY ADD "g" FROM LAYER 1)");
+        game.add_file(
+            "maps/m.json",
+            std::string(R"({"width": 1, "height": 1, "layers": [{"data": [1]}], "tileset": ")") + tileset + "\"}");
+        const std::string reported =
+            game.run(R"(CREATE MAP("maps/m.json") AS LAYER 1 : BOUNDARY ADD "g" FROM LAYER 1)");
         EXPECT_TRUE(*report ? reported.find(report) != reported.npos : reported.empty()) << tileset << reported;
     }
 }

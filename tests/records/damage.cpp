@@ -38,7 +38,8 @@ TEST(DamagedInput, IsRefusedOrReadsAlikeEveryTime) {
     std::size_t read_texts = 0, read_payloads = 0;
     for (int left = damaged_inputs(30'000); left; --left) {
         const auto& seed = damage.pick(all);
-        const auto text = damage.of(seed.text, damage.pick(all).text, seed.is_payload ? Damage::any_byte : Damage::json);
+        const auto text =
+            damage.of(seed.text, damage.pick(all).text, seed.is_payload ? Damage::any_byte : Damage::json);
         const auto found = seed.any.make(), again = seed.any.make();
         if (seed.is_payload) {
             read_payloads += read_binary(text, *seed.any.type, found.get()) == Payload::good;

@@ -35,10 +35,9 @@ protected:
 };
 
 TEST_F(Patterns, AStepWithoutADurationEndsWithItsFadeRiseOrSwing) {
-    for (const BehaviorCmd& command :
-         {BehaviorCmd(Cmd::BAlpha{.from = n(1), .to = n(0), .duration = n(4)}),
-          BehaviorCmd(Cmd::BElevate{.from = n(0), .to = n(9), .duration = n(4)}),
-          BehaviorCmd(Cmd::BOscillate{.amp_x = n(5), .amp_y = n(5), .decay = n(0.7)})}) {
+    for (const BehaviorCmd& command : {BehaviorCmd(Cmd::BAlpha{.from = n(1), .to = n(0), .duration = n(4)}),
+                                       BehaviorCmd(Cmd::BElevate{.from = n(0), .to = n(9), .duration = n(4)}),
+                                       BehaviorCmd(Cmd::BOscillate{.amp_x = n(5), .amp_y = n(5), .decay = n(0.7)})}) {
         define("ends", {command});
         start({{Step::Behavior{"ends"}}});
         rounds(4);

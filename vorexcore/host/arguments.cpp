@@ -91,7 +91,8 @@ std::optional<std::uint8_t> expect_layer_number(const GameValue& value, std::str
 bool fit_floats(std::initializer_list<double> numbers, std::string_view statement, ExecContext& context) {
     for (const double number : numbers) {
         if (std::abs(number) <= std::numeric_limits<float>::max()) continue;
-        context.report(statement, worded(Report::number_out_of_range, {"the number", fmt::to_string(number), ""}).message,
+        context.report(statement,
+                       worded(Report::number_out_of_range, {"the number", fmt::to_string(number), ""}).message,
                        "Places, speeds, scales and corners lie between -3.4e38 and 3.4e38.");
         return false;
     }

@@ -13,7 +13,8 @@
 namespace vorex {
 namespace {
 
-/// All their characters are equally wide. The files are Debian's, and only a program with a screen of its own reads them.
+/// All their characters are equally wide. The files are Debian's, and only a program with a screen of its own reads
+/// them.
 constexpr const char* face_8_by_8 = "/usr/share/fonts/pc/Px_IBM_BIOS.ttf";
 constexpr struct BuiltIn {
     std::string_view name;

@@ -67,8 +67,8 @@ std::optional<ImageSize> png_size(std::string_view bytes) {
 Result<Image> decode_png(std::string_view bytes) {
     RowReader reader{bytes};
     if (!reader.read_header()) return Failure{reader.fault};
-    Image image = TRY(blank_image(png_get_image_width(reader.png, reader.info),
-                                  png_get_image_height(reader.png, reader.info)));
+    Image image =
+        TRY(blank_image(png_get_image_width(reader.png, reader.info), png_get_image_height(reader.png, reader.info)));
     if (!reader.read_rows(image)) return Failure{reader.fault};
     return image;
 }

@@ -8,7 +8,8 @@ namespace vorex {
 
 using C = GfxCommand;
 
-SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client, std::stop_token program_stop)
+SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client,
+                       std::stop_token program_stop)
     : net(std::move(net)), slot(slot), client(std::move(client)), program_stop(std::move(program_stop)) {}
 
 void SlotBridge::wait_for_client() {

@@ -235,7 +235,9 @@ struct Ends {
         return when(!path->loop && !path->pingpong);
     }
     RunningCommand::End operator()(const record::Box<run::Alpha>& alpha) const { return when(!alpha->tween.loop); }
-    RunningCommand::End operator()(const record::Box<run::Elevate>& elevate) const { return when(!elevate->tween.loop); }
+    RunningCommand::End operator()(const record::Box<run::Elevate>& elevate) const {
+        return when(!elevate->tween.loop);
+    }
     RunningCommand::End operator()(const record::Box<run::Scale>& scale) const { return when(!scale->x.loop); }
     RunningCommand::End operator()(const record::Box<run::Rotate>& rotate) const { return when(!rotate->tween.loop); }
     RunningCommand::End operator()(const record::Box<run::Shader>& shader) const {

@@ -15,7 +15,8 @@ using PutImage = GfxCommand::PutImage;
 
 std::optional<Point2F> pair_of(Call& call, Name name) {
     const auto parts = call.list(name);
-    if (parts.size() < 2 || !fit_floats({to_f64(parts[0]), to_f64(parts[1])}, call.statement.name, call.context)) return {};
+    if (parts.size() < 2 || !fit_floats({to_f64(parts[0]), to_f64(parts[1])}, call.statement.name, call.context))
+        return {};
     return Point2F{to_float32(parts[0]), to_float32(parts[1])};
 }
 
