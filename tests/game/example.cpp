@@ -16,8 +16,11 @@ Files example(const std::string& name) {
     return files;
 }
 
-TEST(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
-    RunningServer server(example("bounce"));
+class Bounce : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce, testing::Values("bounce", "bounce-python"));
+
+TEST_P(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
+    RunningServer server(example(GetParam()));
     Player ann(server, "Ann"), bob(server, "Bob");
     ann.await(R"("id":12,"x":128.0,"y":400.0)");
     ann.send(GfxEvent::KeyDown{"ArrowLeft", 37, 0});

@@ -23,7 +23,7 @@ TemporaryPath make_folder_with(const Files& files) {
 }
 
 Process::Process(const std::string& program, std::vector<std::string> arguments, std::string_view input) {
-    std::string path = program_folder() + "/" + program;
+    std::string path = program.starts_with('/') ? program : program_folder() + "/" + program;
     std::vector<char*> words{path.data()};
     for (std::string& argument : arguments) words.push_back(argument.data());
     words.push_back(nullptr);

@@ -1,5 +1,6 @@
 // The part of the module that has Python's own shapes.
 #include "python.h"
+#include "tests/support/canned_server.h"
 
 namespace vorex {
 namespace {
@@ -182,6 +183,21 @@ TEST(PythonImports, findTheGamesModulesAndOnlyPartOfTheLibrary) {
     game.add_file("token.py", "mine = True");
     game.add_file("pictures/a.png", "");
     expect_cases(game, cases);
+}
+
+TEST(PythonImports, askTheWebThroughTheEngine) {
+    const CannedServer web({"HTTP/1.1 201 X\r\nContent-Length: 2\r\nConnection: close\r\n\r\nok",
+                            "HTTP/1.1 404 X\r\nContent-Length: 4\r\nConnection: close\r\n\r\ngone"});
+    TestGame game;
+    EXPECT_EQ(game.play("main.py", preamble + "url = '" + web.url + R"py('
+from urllib.request import Request, urlopen
+from urllib.error import HTTPError
+with urlopen(Request(url, b"sent", {"X-Key": "k"}, "put")) as answer: first = answer.status, answer.reason, answer.read()
+try: urlopen(url)
+except HTTPError as error: save((first, error.code, error.read(), str(error)))
+)py"),
+              "");
+    EXPECT_EQ(game.file("out.txt"), "((201, 'Created', b'ok'), 404, b'gone', 'HTTP Error 404: Not Found')");
 }
 
 TEST(PythonBasic, runsTextsThatShareTheirNames) {

@@ -635,10 +635,10 @@ class _Importer:
 def _admit(name):
     top = name.partition(".")[0]
     if top not in _is_games:
-        is_games = top not in ("vorex", "__main__") and _game_file(top) is not None
+        is_games = top not in ("vorex", "__main__", "sys", "builtins") and _game_file(top) is not None
         if not is_games and top not in _LIBRARY:
             raise ModuleNotFoundError(f"No module named {top!r}", name=top)
-        if is_games and top not in _LIBRARY:
+        if is_games:
             _sys.modules.pop(top, None)  # the library may have a `token` or `io` for its own use
         _is_games[top] = is_games
 

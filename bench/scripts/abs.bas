@@ -1,0 +1,4 @@
+ENABLE SPRITE 1
+FOR i = 1 TO 2000000
+    x = ABS(i)
+NEXT

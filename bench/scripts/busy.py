@@ -1,0 +1,5 @@
+import vorex
+
+vorex.enable_sprite(1)
+while True:
+    pass

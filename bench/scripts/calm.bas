@@ -1,0 +1,5 @@
+ENABLE SPRITE 1
+FOR i = 0 TO 99
+    DELAY 16
+    MOVE SPRITE 1, (i, 1)
+NEXT

@@ -1,0 +1,4 @@
+import vorex
+
+vorex.enable_sprite(1)
+vorex.delay(1e9)

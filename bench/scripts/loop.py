@@ -1,0 +1,10 @@
+import vorex
+
+
+def main():
+    for i in range(2_000_000):
+        pass
+
+
+vorex.enable_sprite(1)
+main()
