@@ -73,7 +73,7 @@ TEST(Loading, NestingHasALimit) {
 
     const std::string deep_sum = "PRINT 1" + repeated(" + 1", 999) + "\nPRINT " + repeated("-", 998) + "1\n";
     EXPECT_EQ(outcome(repeated("IF 1\n", 1000) + deep_sum + repeated("END IF\n", 1000)), "> 1000\n> 1\n");
-    EXPECT_EQ(outcome("a = {}\na.b = a\na" + repeated(".b", 200) + ".c = 1\nPRINT a.c"), "> 1\n");
+    EXPECT_EQ(outcome("a = {}\na.b = a\na" + repeated(".b", 500) + ".c = 1\nPRINT a.c"), "> 1\n");
 }
 
 TEST(Loading, ImportsNestNoDeeper) {

@@ -35,29 +35,26 @@ void scan_block(const Block& block, NameUses& uses) {
 struct Function {
     NameUses uses;
     const Function* outer;
-    NameSet wanted = {};  // from outside: by itself, or by the local functions that it declares or names
+    std::vector<Function*> users = {};  // the functions that declare or name it
     NameSet captured = {};
+
+    /// Whether a name that it uses can only mean a local of a function around it.
+    bool finds_outside(const std::string& name) const {
+        if (uses.own.contains(name)) return false;
+        const Function* around = outer;
+        while (around && !around->uses.own.contains(name)) around = around->outer;
+        return around != nullptr;
+    }
 };
 
-/// Lets each function want what its local functions want. Answers whether that was anything new.
-bool spread_wants(ByName<Function>& functions, const Basic2Declarations& table) {
-    bool grew = false;
-    for (auto& [name, function] : functions) {
-        if (!function.outer) continue;
-        const auto take_from = [&, &function = function](const std::string& other_name) {
-            const auto other = functions.find(other_name);
-            if (other == functions.end() || !other->second.outer) return;
-            for (const std::string& wanted : other->second.wanted)
-                if (!function.uses.own.contains(wanted)) grew |= function.wanted.insert(wanted).second;
-        };
-        for (const Basic2Statement* inner : function.uses.functions) take_from(inner->name);
-        for (const std::string& used : function.uses.used) {
-            if (function.uses.own.contains(used)) continue;
-            grew |= function.wanted.insert(used).second;
-            if (const auto* named = table.find_function(name, used)) take_from(named->name);
-        }
+/// Whoever makes a value of a local function must have what that captures, and so may have to capture it too.
+void capture(Function& first, const std::string& name) {
+    for (std::vector left{&first}; !left.empty();) {
+        Function& function = *left.back();
+        left.pop_back();
+        if (function.finds_outside(name) && function.captured.insert(name).second)
+            left.insert(left.end(), function.users.begin(), function.users.end());
     }
-    return grew;
 }
 
 }  // namespace
@@ -74,27 +71,33 @@ NameUses scan_body(std::span<const Parameter> parameters, const Block& body) {
 }
 
 ByName<const Block*> analyse_captures(const ByName<Block>& files, const Basic2Declarations& table, Captures& captures) {
-    std::vector<std::pair<const Basic2Statement*, const Function*>> work;
+    std::vector<std::pair<const Basic2Statement*, Function*>> work;
     for (const auto& [name, statements] : files)
-        for (const Basic2Statement* function : scan_body({}, statements).functions)
-            work.emplace_back(function, nullptr);
+        for (const Basic2Statement* function : scan_body({}, statements).functions) work.emplace_back(function, nullptr);
 
     ByName<const Block*> bodies;
     ByName<Function> functions;
     for (std::size_t next = 0; next < work.size(); ++next) {
         const auto [statement, outer] = work[next];
         bodies[statement->name] = &statement->body;
-        const Function& function = functions[statement->name] = {
-            scan_body(table.functions.at(statement->name).parameters, statement->body), outer};
+        Function& function = functions[statement->name];
+        function = {scan_body(table.functions.at(statement->name).parameters, statement->body), outer};
+        if (outer) function.users.push_back(outer);
         for (const Basic2Statement* inner : function.uses.functions) work.emplace_back(inner, &function);
     }
-    while (spread_wants(functions, table)) {}
 
-    // An outer function's name is the beginning of the inner one's, so it comes first.
     for (auto& [name, function] : functions) {
-        for (const std::string& wanted : function.wanted)
-            if (function.outer->uses.own.contains(wanted) || function.outer->captured.contains(wanted))
-                function.captured.insert(wanted);
+        if (!function.outer) continue;
+        for (const std::string& used : function.uses.used) {
+            const FunctionDeclaration* named = table.find_function(name, used);
+            if (const auto other = named ? functions.find(named->name) : functions.end(); other != functions.end())
+                other->second.users.push_back(&function);
+        }
+    }
+    for (auto& [name, function] : functions)
+        for (const std::string& used : function.uses.used) capture(function, used);
+
+    for (const auto& [name, function] : functions) {
         captures.erase(name);
         if (!function.captured.empty()) captures[name].assign(function.captured.begin(), function.captured.end());
     }

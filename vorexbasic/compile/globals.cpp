@@ -35,7 +35,7 @@ private:
 
     void scan(const Basic2Statement& statement, Surroundings& around) {
         if (statement.kind == Kind::function) {
-            Surroundings inside{statement.name, around.home, true, around.in_function ? around.locals : NameSet()};
+            Surroundings inside{statement.name, around.home, true, {}, around.in_function ? &around : nullptr};
             return scan_function(table.functions.at(statement.name).parameters, statement.body, std::move(inside));
         }
         if (statement.kind == Kind::namespace_) {
@@ -54,7 +54,7 @@ private:
         const auto scan_literal = [&](const Basic2Expr& node) {
             if (node.literal)
                 scan_function(node.literal->parameters, node.literal->body,
-                              {around.path, around.home, true, around.locals});
+                              {around.path, around.home, true, {}, &around});
         };
         for_each_child(statement, scan_literal, [&](const Block& block) { scan(block, around); });
         note_variable(statement, around);
@@ -74,7 +74,7 @@ private:
 
         const std::string& name = statement.expression->text;
         const std::string own = qualify_name(around.home, name);
-        const bool takes_host_name = !around.locals.contains(name) && is_free_host_name(around.path, name, kind);
+        const bool takes_host_name = !around.has_local(name) && is_free_host_name(around.path, name, kind);
         if (kind == Kind::assign && around.in_function)
             return in_functions.push_back({around.path, name, own, takes_host_name});
         globals.variables.insert(own);

@@ -18,6 +18,9 @@ struct Surroundings {
     std::string home;  // the namespace of a new variable
     bool in_function = false;
     NameSet locals = {};
+    const Surroundings* outer = nullptr;  // whose locals can be captured
+
+    bool has_local(const std::string& name) const { return locals.contains(name) || (outer && outer->has_local(name)); }
 };
 
 /// Adds the variables that the files assign. Answers those of them that take a name of the host's.

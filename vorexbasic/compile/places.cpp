@@ -90,9 +90,11 @@ bool Compiler::compile_compound_update(const Basic2Expr& target, const Chain& va
 void Compiler::pin_repeated_parts(const Basic2Expr& target) {
     if (!is_part(target)) return;
     for (const Basic2Expr* container = &target.operands[0]; is_part(*container); container = &container->operands[0]) {
-        for (const Basic2Expr& operand : container->operands)
-            if (&operand == container->operands.data() ? operand.kind == Kind::call : contains(operand, Kind::call))
-                pinned[&operand];
+        // A long way is kept too, or the code would grow with the square of its length.
+        const Basic2Expr& outer = container->operands[0];
+        if (outer.kind == Kind::call || outer.depth > 4) pinned[&outer];
+        for (const Basic2Expr& index : std::span(container->operands).subspan(1))
+            if (contains(index, Kind::call)) pinned[&index];
     }
 }
 
