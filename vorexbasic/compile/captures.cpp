@@ -73,7 +73,8 @@ NameUses scan_body(std::span<const Parameter> parameters, const Block& body) {
 ByName<const Block*> analyse_captures(const ByName<Block>& files, const Basic2Declarations& table, Captures& captures) {
     std::vector<std::pair<const Basic2Statement*, Function*>> work;
     for (const auto& [name, statements] : files)
-        for (const Basic2Statement* function : scan_body({}, statements).functions) work.emplace_back(function, nullptr);
+        for (const Basic2Statement* function : scan_body({}, statements).functions)
+            work.emplace_back(function, nullptr);
 
     ByName<const Block*> bodies;
     ByName<Function> functions;
