@@ -2,11 +2,6 @@
 //
 //   bench-basic [RUNS]          all programs of bench/basic, as ratios of processor time
 //   bench-basic FILE.bas        runs one and prints what it leaves in RESULT
-#include <fcntl.h>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -15,6 +10,7 @@
 #include <map>
 #include <thread>
 
+#include "bench/measure.h"
 #include "tests/support/folders.h"
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/load.h"
@@ -53,36 +49,6 @@ int run_file(const char* path) {
     done.notify_all();
     other.join();
     return program.killed();
-}
-
-struct Outcome {
-    double seconds;
-    std::string output;
-};
-
-/// Processor time of a command, and its output.
-Outcome measure(std::vector<std::string> command) {
-    int ends[2];
-    if (pipe(ends) != 0) std::abort();
-    const pid_t child = fork();
-    if (child == 0) {
-        dup2(ends[1], 1);
-        std::vector<char*> arguments;
-        for (std::string& word : command) arguments.push_back(word.data());
-        arguments.push_back(nullptr);
-        execvp(arguments[0], arguments.data());
-        _exit(127);
-    }
-    close(ends[1]);
-    std::string output;
-    char buffer[256];
-    for (ssize_t count; (count = read(ends[0], buffer, sizeof buffer)) > 0;) output.append(buffer, count);
-    close(ends[0]);
-    int status = 0;
-    rusage use{};
-    wait4(child, &status, 0, &use);
-    if (status != 0) std::fprintf(stderr, "failed: %s %s\n", command[0].c_str(), command.back().c_str());
-    return {use.ru_utime.tv_sec + use.ru_stime.tv_sec + (use.ru_utime.tv_usec + use.ru_stime.tv_usec) * 1e-6, output};
 }
 
 void load_large_program() {

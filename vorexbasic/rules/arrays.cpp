@@ -29,7 +29,7 @@ void push_new_items(Workplace& place, ArrayCell& array, std::int64_t count, cons
     array.reserve_more(count);
     place.heap.charge(count);
     for (; count > 0; --count) {
-        place.halt_if_stopped();
+        halt_if_stopped();
         array.push(make_item());
     }
 }

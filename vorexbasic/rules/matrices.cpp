@@ -6,6 +6,7 @@
 
 #include "vorexbasic/rules/arrays.h"
 #include "vorexbasic/value/cells.h"
+#include "vorexbasic/value/stopping.h"
 
 namespace vorex::basic2 {
 namespace {
@@ -60,7 +61,7 @@ void check_size(std::size_t rows, std::size_t columns) {
     if (rows * columns > most_new_items) fail("array-too-long", {{"count", fmt::format("{} x {}", rows, columns)}});
 }
 
-MatrixOperand matrix_operand(Workplace& place, const Value& value) {
+MatrixOperand matrix_operand(const Value& value) {
     Matrix matrix;
     if (value.is_coordinate() || value.is(Kind::vector)) return {Form::point};
     if (matrix.add_row({&value, 1})) return {Form::number, std::move(matrix)};
@@ -72,7 +73,7 @@ MatrixOperand matrix_operand(Workplace& place, const Value& value) {
         return {items.empty() ? Form::empty_list : Form::list, std::move(matrix)};
     }
     for (const Value& row : items) {
-        place.halt_if_stopped();
+        halt_if_stopped();
         const std::size_t size = row.is(Kind::array) ? array_of(row).size : 0;
         if (size == 0 || (matrix.rows && size != matrix.columns)) fail("matrix-shape");
         check_size(items.size(), size);
@@ -90,14 +91,14 @@ Value to_value(Heap& heap, const Matrix& matrix, Form form) {
     return rows;
 }
 
-Matrix matrix_product(Workplace& place, const Matrix& left, const Matrix& right) {
+Matrix matrix_product(const Matrix& left, const Matrix& right) {
     if (left.columns != right.rows) fail("matrix-size-mismatch", {{"left", left.columns}, {"right", right.rows}});
     check_size(left.rows, right.columns);
     Matrix product{left.rows, right.columns, std::vector<Entry>(left.rows * right.columns),
                    left.all_integers && right.all_integers};
     for (std::size_t row = 0; row < left.rows; ++row) {
         for (std::size_t inner = 0; inner < left.columns; ++inner) {
-            place.halt_if_stopped();
+            halt_if_stopped();
             const Entry factor = left.entries[row * left.columns + inner];
             for (std::size_t column = 0; column < right.columns; ++column) {
                 Entry& sum = product.entries[row * right.columns + column];
@@ -115,10 +116,10 @@ Value scaled(Heap& heap, MatrixOperand& operand, const Matrix& number) {
 }
 
 /// A matrix that is one larger than the point moves it, too: the point gets a last part of 1.
-Value transformed(Workplace& place, const Matrix& matrix, const Value& point, bool point_first) {
+Value transformed(const Matrix& matrix, const Value& point, bool point_first) {
     if (point.is(Kind::vector)) {
-        const Value start = transformed(place, matrix, parts_of(point)[0], point_first);
-        return new_vector(start, transformed(place, matrix, parts_of(point)[1], point_first));
+        const Value start = transformed(matrix, parts_of(point)[0], point_first);
+        return new_vector(start, transformed(matrix, parts_of(point)[1], point_first));
     }
     std::vector<Value> parts = coordinate_components(point);
     const std::size_t size = parts.size();
@@ -127,7 +128,7 @@ Value transformed(Workplace& place, const Matrix& matrix, const Value& point, bo
     Matrix row;
     row.add_row(parts);
 
-    Matrix result = point_first ? matrix_product(place, row, matrix) : matrix_product(place, matrix, row.as_column());
+    Matrix result = point_first ? matrix_product(row, matrix) : matrix_product(matrix, row.as_column());
     if (homogeneous && result.entries.size() == size + 1) {
         const double weight = result.entries.back().real;
         result.entries.pop_back();
@@ -152,25 +153,25 @@ std::string matrix_shape_text(const MatrixOperand& operand) {
 
 }  // namespace
 
-Value matrix_multiply(Workplace& place, const Value& left, const Value& right) {
+Value matrix_multiply(Heap& heap, const Value& left, const Value& right) {
     using enum Form;
-    MatrixOperand one = matrix_operand(place, left), other = matrix_operand(place, right);
+    MatrixOperand one = matrix_operand(left), other = matrix_operand(right);
     const auto are = [&](Form first, Form second) { return one.form == first && other.form == second; };
     const auto product = [&](const Matrix& second, Form form) {
-        return to_value(place.heap, matrix_product(place, one.matrix, second), form);
+        return to_value(heap, matrix_product(one.matrix, second), form);
     };
-    if (are(number, list) || are(number, rows)) return scaled(place.heap, other, one.matrix);
-    if (are(list, number) || are(rows, number)) return scaled(place.heap, one, other.matrix);
-    if (are(point, rows)) return transformed(place, other.matrix, left, true);
-    if (are(rows, point)) return transformed(place, one.matrix, right, false);
+    if (are(number, list) || are(number, rows)) return scaled(heap, other, one.matrix);
+    if (are(list, number) || are(rows, number)) return scaled(heap, one, other.matrix);
+    if (are(point, rows)) return transformed(other.matrix, left, true);
+    if (are(rows, point)) return transformed(one.matrix, right, false);
     if (are(list, rows) || are(rows, rows)) return product(other.matrix, one.form);
     if (are(rows, list)) return product(other.matrix.as_column(), list);
     refuse_operands(Basic2BinaryOp::MatrixMultiply, left, right);
 }
 
-Value matrix_add_subtract(Workplace& place, Basic2BinaryOp op, const Value& left, const Value& right) {
-    MatrixOperand one = matrix_operand(place, left);
-    const MatrixOperand other = matrix_operand(place, right);
+Value matrix_add_subtract(Heap& heap, Basic2BinaryOp op, const Value& left, const Value& right) {
+    MatrixOperand one = matrix_operand(left);
+    const MatrixOperand other = matrix_operand(right);
     if (one.form != other.form || one.form < Form::list) refuse_operands(op, left, right);
     Matrix& result = one.matrix;
     if (result.rows != other.matrix.rows || result.columns != other.matrix.columns)
@@ -180,7 +181,7 @@ Value matrix_add_subtract(Workplace& place, Basic2BinaryOp op, const Value& left
         result.entries, other.matrix.entries, result.entries.begin(),
         [&](Entry first, Entry second) { return op == Basic2BinaryOp::MatrixAdd ? first + second : first - second; });
     result.all_integers &= other.matrix.all_integers;
-    return to_value(place.heap, result, one.form);
+    return to_value(heap, result, one.form);
 }
 
 }  // namespace vorex::basic2

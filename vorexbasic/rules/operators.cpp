@@ -220,8 +220,8 @@ Value apply_binary_operator(Workplace& place, Basic2BinaryOp op, const Value& le
     if (!left.is_plain() || !right.is_plain()) require_plain(left.is_plain() ? right : left);
 
     if (op >= BitAnd && op <= ShiftRight) return calculate_bits(op, left, right);
-    if (op == MatrixMultiply) return matrix_multiply(place, left, right);
-    if (op == MatrixAdd || op == MatrixSubtract) return matrix_add_subtract(place, op, left, right);
+    if (op == MatrixMultiply) return matrix_multiply(place.heap, left, right);
+    if (op == MatrixAdd || op == MatrixSubtract) return matrix_add_subtract(place.heap, op, left, right);
     if (op == Vector) {
         if (!left.is_coordinate() || !right.is_coordinate()) mismatch(op, left, right);
         return new_vector(left, right);

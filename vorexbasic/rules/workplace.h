@@ -1,13 +1,9 @@
 // What the rules of the language need of the thread that applies them.
 #pragma once
-#include <stop_token>
-
 #include "vorexbasic/value/heap.h"
+#include "vorexbasic/value/stopping.h"
 
 namespace vorex::basic2 {
-
-/// Thrown to end a thread quietly, because it or its program was stopped.
-struct Halt {};
 
 class Workplace {
 public:
@@ -15,13 +11,8 @@ public:
 
     /// Runs a type's constructor to its end. Any variable may have changed afterwards.
     virtual Value construct(std::uint32_t constructor) = 0;
-    /// For work that may take long.
-    void halt_if_stopped() const {
-        if (stop.stop_requested()) throw Halt();
-    }
 
     Heap& heap;
-    std::stop_token stop;
 
 protected:
     ~Workplace() = default;

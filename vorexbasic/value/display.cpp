@@ -5,6 +5,7 @@
 
 #include "vorexbasic/value/cells.h"
 #include "vorexbasic/value/containers.h"
+#include "vorexbasic/value/stopping.h"
 
 namespace vorex::basic2 {
 namespace {
@@ -64,6 +65,7 @@ public:
 
 private:
     void put(std::string_view text) {
+        halt_if_stopped();
         check_text_size(out.size() + text.size());
         out += text;
     }

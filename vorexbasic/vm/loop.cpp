@@ -16,6 +16,24 @@ using In = const Value&;
 
 INLINE inline bool both(Kind kind, In left, In right) { return left.kind == kind && right.kind == kind; }
 
+/// Coordinates of two numbers are added to and subtracted from each other, and multiplied by numbers.
+template <class Apply>
+[[gnu::noinline]] bool calculate_pairs(Value& into, In left, In right, Apply apply) {
+    const auto is_pair = [](In value) { return value.is(Kind::pair) || value.is(Kind::real_pair); };
+    const auto is_whole = [](In value) { return value.is(Kind::pair) || value.is(Kind::integer); };
+    constexpr bool scales = std::same_as<Apply, std::multiplies<>>;
+    if (!is_pair(left) || !(scales ? right.is_number() : is_pair(right))) return false;
+
+    const bool whole = is_whole(left) && is_whole(right);
+    const auto part = [&](Value::Word one, Value::Word other) -> Value::Word {
+        if (whole) return {std::int64_t(apply(std::uint64_t(one.integer), std::uint64_t(other.integer)))};
+        return {.real = apply(is_whole(left) ? one.integer : one.real, is_whole(right) ? other.integer : other.real)};
+    };
+    into = Value(whole ? Kind::pair : Kind::real_pair, part(left.first, right.first),
+                 part(left.second, scales ? right.first : right.second));
+    return true;
+}
+
 /// The quick forms, a function each. All are inlined and `this` goes nowhere else, so the members stay in registers.
 /// None of them fails or makes a cell.
 struct Loop {
@@ -84,7 +102,7 @@ struct Loop {
             return give(into, std::int64_t(apply(std::uint64_t(left.integer()), std::uint64_t(right.integer()))));
         if (both(Kind::real, left, right)) return give(into, apply(left.real(), right.real()));
         if (left.is_number() && right.is_number()) return give(into, apply(left.number(), right.number()));
-        return Did::nothing;
+        return calculate_pairs(into, left, right, apply) ? go_on() : Did::nothing;
     }
     INLINE Did add(Value& into, In left, In right) { return calculate(into, left, right, std::plus()); }
     INLINE Did subtract(Value& into, In left, In right) { return calculate(into, left, right, std::minus()); }
@@ -280,7 +298,7 @@ struct Loop {
 
     /// One general step can be any amount of work, so a slice of them may have to end early.
     INLINE void after_general_step() {
-        thread.halt_if_stopped();
+        halt_if_stopped();
         if (thread.should_yield || thread.heap.collection_is_due() || thread.engine.lock.is_wanted()) [[unlikely]]
             if (steps > 0) thread.steps_spared = std::exchange(steps, 0);
     }

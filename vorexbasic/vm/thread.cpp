@@ -43,7 +43,8 @@ RunOutcome run_slice(VmThread& thread, std::int64_t steps) {
     } counted;
     try {
         if (runs > most_nested_runs + 1) fail("calls-too-deep", {{"limit", most_nested_runs}});
-        thread.halt_if_stopped();
+        const Stoppable stoppable(thread.stop);
+        halt_if_stopped();
         return vm_execute(thread, steps);
     } catch (VorexError& error) { return fail_thread(thread, std::move(error)); } catch (const Halt&) {
         vm_thread_close(thread);

@@ -56,6 +56,7 @@ public:
     Value construct(std::uint32_t constructor) override;
 
     RunningEngine& engine;
+    std::stop_token stop;
     bool plain_only = false;  // never meets the engine's hook
     bool finished = false;
     Value result;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "vorexcore/basic2/load.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/python/load.h"
@@ -19,6 +20,7 @@ struct Language {
 };
 constexpr Language languages[] = {
     {LanguageKind::VorexBasic, load_basic},
+    {LanguageKind::VorexBasic2, basic2::load_basic2},
     {LanguageKind::Python, python::load_python},
 };
 

@@ -100,6 +100,14 @@ bool select_font(ExecContext& context, std::string_view statement, const std::st
     return true;
 }
 
+void print_lines(ExecContext& context, std::string_view text, const PrintStyle& how) {
+    PrintStyle whole_line = how;
+    whole_line.newline = true;
+    for (std::size_t end; (end = text.find('\n')) != text.npos && !context.stopped(); text.remove_prefix(end + 1))
+        print_text(context, std::string(text.substr(0, end)), whole_line);
+    if ((how.newline || !text.empty()) && !context.stopped()) print_text(context, std::string(text), how);
+}
+
 void draw_text(ExecContext& context, std::string text, const PrintStyle& how) {
     if (context.stopped()) return;
     const auto sent = context.program.graphics->send(print_on_layer(context, std::move(text), how));

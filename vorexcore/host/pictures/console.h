@@ -18,6 +18,9 @@ struct PrintStyle {
 /// PRINT: refused on the server side of a multiplayer game.
 void print_text(ExecContext& context, std::string text, const PrintStyle& style);
 
+/// Each line of the text is a PRINT of its own; only the last may leave the cursor behind it.
+void print_lines(ExecContext& context, std::string_view text, const PrintStyle& style);
+
 /// GPRINT: a program on the server may draw text for its own player.
 void draw_text(ExecContext& context, std::string text, const PrintStyle& style);
 

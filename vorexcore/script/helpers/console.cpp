@@ -10,18 +10,11 @@ namespace {
 
 using enum ops::ParamKind;
 
-/// Each line is a PRINT of its own.
 Answer print(HelperCall& call) {
-    PrintStyle style{.words = call.flag("words")};
+    PrintStyle style{.newline = call.flag("newline", true), .words = call.flag("words")};
     if (const auto rate = call.optional("rate"))
         style.rate = static_cast<std::uint32_t>(std::clamp<double>(rate->number(), 0, UINT32_MAX));
-    const std::string text = call.text("text");
-    std::size_t begin = 0;
-    for (std::size_t end; (end = text.find('\n', begin)) != text.npos && !call.context.stopped(); begin = end + 1)
-        print_text(call.context, text.substr(begin, end - begin), style);
-    style.newline = call.flag("newline", true);
-    if ((style.newline || begin < text.size()) && !call.context.stopped())
-        print_text(call.context, text.substr(begin), style);
+    print_lines(call.context, call.text("text"), style);
     return {};
 }
 

@@ -1,0 +1,118 @@
+// Vorex BASIC 2 beside Lua 5.4 on the same programs; how its work and memory grow; and how long it takes to start.
+//
+//   bench-basic2 [RUNS]
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <string>
+
+#include "bench/measure.h"
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
+#include "vorexcore/basic2/load.h"
+#include "vorexcore/exec/program.h"
+
+using namespace vorex;
+
+namespace {
+
+int runs = 7;
+
+/// Other work on the machine only ever adds time.
+Outcome best_of_runs(const std::vector<std::string>& command) {
+    Outcome best = measure(command);
+    for (int run = 1; run < runs; ++run) best = std::ranges::min(best, measure(command), {}, &Outcome::seconds);
+    return best;
+}
+
+Outcome play(const std::string& text, const std::string& main_file = "main.vorex") {
+    const ScratchFolder game;
+    put_file(game / main_file, text);
+    Outcome outcome = best_of_runs({program_folder() + "/play-alone", game});
+    outcome.output.erase(0, outcome.output.rfind("}\n") + 2);  // the commands that open the screen
+    return outcome;
+}
+
+void compare_with_lua() {
+    const std::string folder = source_folder() + "/bench/basic2/";
+    const double our_start = play(file_content(folder + "nothing.vorex")).seconds;
+    const double lua_start = best_of_runs({"lua5.4", folder + "nothing.lua"}).seconds;
+    std::printf("%-10s%10s%10s   (processor time without that of starting)\n", "", "over Lua", "Lua, ms");
+    for (const std::string name :
+         {"globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles"}) {
+        const Outcome ours = play(file_content(folder + name + ".vorex"));
+        Outcome lua = best_of_runs({"lua5.4", folder + name + ".lua"});
+        std::ranges::replace(lua.output, '\t', ' ');
+        if (ours.output != lua.output) std::printf("%s gives %s", name.c_str(), ours.output.c_str());
+        std::printf("%-10s%10.2f%10.0f\n", name.c_str(), (ours.seconds - our_start) / (lua.seconds - lua_start),
+                    (lua.seconds - lua_start) * 1000);
+    }
+}
+
+void show_growth() {
+    const std::string before = R"(TYPE Four
+  a AS INTEGER
+  b AS INTEGER
+  c AS INTEGER
+  d AS INTEGER
+END TYPE
+list = []
+map = {}
+t = ""
+word = "x" * 2000000
+)";
+    const Outcome empty = play(before);
+    std::printf("\n%-50s%12s%12s%12s\n", "", "1 million", "2 million", "memory");
+    for (const std::string round : {"list = list + [i]", "list = list + [len(t)]", "t = t + \"x\"", "PUSH list, i",
+                                    "PUSH list, i\nPUSH list, i\nx = DEQUEUE(list)", "x = word(i - 1)", "map(i) = i",
+                                    "PUSH list, Four()", "x = Four()\nx.a = x"}) {
+        const Outcome once = play(before + "FOR i = 1 TO 1000000\n" + round + "\nNEXT");
+        const Outcome twice = play(before + "FOR i = 1 TO 2000000\n" + round + "\nNEXT");
+        std::string shown = round;
+        std::ranges::replace(shown, '\n', ';');
+        std::printf("%-50s%9.0f ms%9.0f ms%9.0f MB\n", shown.c_str(), (once.seconds - empty.seconds) * 1000,
+                    (twice.seconds - empty.seconds) * 1000, once.megabytes - empty.megabytes);
+    }
+}
+
+double milliseconds_of(auto work) {
+    double least = 1e9;
+    for (int run = 0; run < runs; ++run) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        least = std::min(least, (std::chrono::steady_clock::now() - start).count() / 1e6);
+    }
+    return least;
+}
+
+void show_starting() {
+    std::printf("\nan empty game takes %.1f ms more than a classic one\n",
+                (play("").seconds - play("", "main.bas").seconds) * 1000);
+
+    constexpr const char* lines[] = {
+        "  LOCAL score = a + b * 2 - a / 3\n", "  IF a > 100 AND b < 3 THEN b = b + 1\n",
+        "  a(b, 2) = \"x\" + str(b)\n",        "  PRINT \"ship\", a + 4, b - 2 !! same_line\n",
+        "  b = left(a.title, 3) + \"!\"\n",
+    };
+    std::string text;
+    for (int line = 0; line < 10'000; ++line)
+        text += line % 20 == 0    ? "FUNCTION Step" + std::to_string(line) + "(a, b)\n"
+                : line % 20 == 19 ? std::string("END FUNCTION\n")
+                                  : lines[line % std::size(lines)];
+    const ScratchFolder game;
+    put_file(game / "main.vorex", text);
+    std::shared_ptr<const LoadedProgram> loaded;
+    const double loading = milliseconds_of([&] { loaded = *basic2::load_basic2(game, "main.vorex"); });
+    std::vector<Program> programs(runs);
+    const double starting = milliseconds_of([&, next = programs.begin()]() mutable { loaded->build(*next++); });
+    std::printf("10,000 lines: %.0f ms to load, %.2f ms for each player's program\n", loading, starting);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count > 1) runs = std::max(1, std::atoi(arguments[1]));
+    compare_with_lua();
+    show_growth();
+    show_starting();
+}

@@ -1,0 +1,63 @@
+#include "vorexcore/basic2/declarations.h"
+
+#include <algorithm>
+
+#include "vorexbasic/front/names.h"
+
+extern const std::string_view basic2_host_file;
+
+namespace vorex::basic2 {
+namespace {
+
+// Builtins come last: they take the names that are left.
+const Family* const families[] = {&basics_family, &files_family, &builtins_family};
+
+void attach(Engine& engine, const NativeRow& row) {
+    const bool touches_game = row.sort == NativeRow::in_game;
+    if (row.sort == NativeRow::option) {
+        engine.attach_option(row.name, row.key.empty() ? name_after_last_dot(row.name) : row.key);
+    } else if (row.set) {
+        engine.attach_settable(row.name, {row.run, &row, touches_game}, {row.set, &row, touches_game});
+    } else {
+        engine.attach(row.name, {row.run, &row, touches_game});
+    }
+}
+
+std::unique_ptr<Engine> put_together() {
+    auto engine = std::make_unique<Engine>();
+    std::vector<std::string> declared = engine->declare_host_source(basic2_host_file);
+    for (const Family* family : families) {
+        for (const NativeRow& row : family->rows) {
+            if (!std::erase(declared, row.name)) fail("unknown-name", {{"name", row.name}});
+            attach(*engine, row);
+        }
+        if (family->compose) family->compose(*engine);
+    }
+    if (!declared.empty()) fail("host-function-unattached", {{"name", declared.front()}});
+    return engine;
+}
+
+}  // namespace
+
+const Engine& game_language() {
+    static const std::unique_ptr<const Engine> engine = put_together();
+    return *engine;
+}
+
+bool is_keyword(std::string_view name) {
+    constexpr std::string_view keywords[] = {
+        "import", "namespace", "type",      "function",    "async", "end",   "return", "local", "atomic",
+        "const",  "if",        "then",      "else",        "while", "do",    "loop",   "break", "continue",
+        "bind",   "blockbind", "scopebind", "handlerbind", "allow", "gives", "as",     "self",  "and",
+        "or",     "not",       "mod",       "to",          "true",  "false", "null"};
+    return std::ranges::count(keywords, name);
+}
+
+std::string basic2_safe_identifier(std::string_view name) {
+    if (name == "end") return "finish";
+    if (name == "to") return "target";
+    if (name == "loop") return "looping";
+    return std::string(name) + (is_keyword(name) ? "_" : "");
+}
+
+}  // namespace vorex::basic2

@@ -1,0 +1,45 @@
+#include "vorexcore/basic2/faults.h"
+
+#include <fmt/format.h>
+
+#include <ranges>
+
+#include "vorexbasic/vm/thread.h"
+#include "vorexcore/exec/context.h"
+
+namespace vorex::basic2 {
+
+Fault worded(const Messages& messages, const VorexError& error) {
+    return {message_text(messages, error), message_tip(messages, error), error.file, std::uint32_t(error.line)};
+}
+
+Fault fault_of(const VmThread& thread) {
+    constexpr std::size_t most_named = 20;
+    Fault fault = worded(*thread.engine.program().messages, thread.error);
+    std::size_t callers = 0;
+    bool innermost = true;
+    for (const CallFrame& frame : thread.calls() | std::views::reverse) {
+        const auto [file, line] = position_of(frame);
+        if (!line || std::exchange(innermost, false) || ++callers > most_named) continue;
+        const std::string_view name =
+            frame.routine->function ? frame.routine->function->name.c_str() : "the main program";
+        fault.message += fmt::format("\n    called from {} ({}:{})", name, file, line);
+    }
+    if (callers > most_named) fault.message += fmt::format("\n    and {} more calls", callers - most_named);
+    return fault;
+}
+
+void report(ExecContext& context, const Fault& fault) {
+    SourcePosition at;
+    if (!fault.file.empty()) at.file = context.program.file_name(fault.file);
+    at.line = fault.line;
+    const Locator* const locator = std::exchange(context.locator, nullptr);
+    const auto* const position = std::exchange(context.position, &at);
+    context.report(reporter, fault.message, fault.tip);
+    context.locator = locator;
+    context.position = position;
+}
+
+void refuse_call(std::string_view reason) { fail("engine-refused", {{"reason", reason}}); }
+
+}  // namespace vorex::basic2

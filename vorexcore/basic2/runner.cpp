@@ -1,0 +1,58 @@
+#include "vorexcore/basic2/runner.h"
+
+namespace vorex::basic2 {
+
+RunOutcome Runner::run(VmThread& thread) {
+    thread.stop = context.stopping.token();
+    for (;;) {
+        serve_pause();
+        const RunOutcome outcome = vm_run(thread, *this);
+        if (outcome != RunOutcome::Yielded) return outcome;
+
+        const std::uint64_t before = context.statements.load(std::memory_order_relaxed);
+        context.statements.store(before + slice_steps - thread.steps_spared, std::memory_order_relaxed);
+        context.auto_frame();
+        host.engine.lock.offer();
+    }
+}
+
+void Runner::run_to_end(VmThread& thread) {
+    RunOutcome outcome;
+    while ((outcome = run(thread)) == RunOutcome::Waiting) sleep_until_filled(thread.awaited);
+    if (outcome == RunOutcome::Failed) basic2::report(context, fault_of(thread));
+    vm_thread_close(thread);
+}
+
+void Runner::sleep_until_filled(const Value& future) {
+    const auto filled = std::make_shared<StopSignal>(context.stopping.token());
+    future_of(future).waiters.push_back([filled] { filled->stop(); });
+    channel_wait_until(std::chrono::steady_clock::time_point::max(), *filled);
+}
+
+Value Runner::call_in_game(HostCall& call) {
+    struct Calling {
+        ~Calling() { thread = nullptr; }
+        const VmThread*& thread;
+    } during{calling = &call.thread};
+
+    if (context.stopped()) throw Halt();
+    Value result = call.native.run(call);
+    if (context.stopped()) throw Halt();
+
+    // Where drawing alone can make a frame due, that is looked at after each round that drew.
+    const Program& program = context.program;
+    if (!program.server_side && program.commands_posted.load(std::memory_order_relaxed) != context.commands_at_frame)
+        call.thread.should_yield = true;
+    return result;
+}
+
+SourcePosition Runner::locate() const {
+    SourcePosition at;
+    if (!calling) return at;
+    const auto [file, line] = current_source_position(*calling);
+    at.file = context.program.file_name(file);
+    at.line = line;
+    return at;
+}
+
+}  // namespace vorex::basic2
