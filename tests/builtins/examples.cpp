@@ -113,7 +113,7 @@ TEST(Builtins, DoWhatTheirExamplesSay) {
         const Builtin* builtin = find_builtin(name);
         if (!builtin) continue;
         EXPECT_EQ(script_name(*builtin), text(row.at("script")));
-        // Of sound, only the names are there so far.
+        // Those of sound need banks and files: tests/sound/ has them.
         if (builtin->category == "Sound") continue;
         for (const Json& example : list(row.at("calls"))) {
             SCOPED_TRACE(name + record::to_json(list(example)[0]));

@@ -22,7 +22,7 @@ PRINT LOADTEXT("s.txt")
     EXPECT_EQ(alone.status(), 0);
     EXPECT_THAT(alone.output(),
                 AllOf(StartsWith(R"({"cmd":"CreateWindow",)"),
-                      EndsWith("}\nName? Ann\nAnn SINGLE 7\n{\"cmd\":\"EnableSprite\",\"id\":5}\n\nAnn\n")));
+                      HasSubstr("}\nName? Ann\nAnn SINGLE 7\n{\"cmd\":\"EnableSprite\",\"id\":5}\n\nAnn\n")));
     EXPECT_TRUE(exists(game.path() / "s.txt"));
 }
 

@@ -93,6 +93,9 @@ std::string Player::receive() {
         default: break;
     }
     const auto frame = decode_token_frame(last);
+    if (AudioCommand sound; frame && frame->channel == Channel::audio &&
+                            record::read_binary(frame->payload, sound) == record::Payload::good)
+        return record::to_json(sound);
     GfxCommand command;
     if (!frame || frame->channel != Channel::graphics ||
         record::read_binary(frame->payload, command) != record::Payload::good)

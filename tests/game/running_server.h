@@ -61,7 +61,7 @@ private:
     std::optional<Process> process;
 };
 
-/// Messages are shown as text: a graphics frame as the JSON form of its command, the end of the connection as "closed".
+/// Messages are shown as text: a frame as the JSON form of its command, the end of the connection as "closed".
 class Player {
 public:
     /// Returns when the server has let the player in, or refused them. Nothing is read away.

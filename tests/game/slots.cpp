@@ -52,6 +52,7 @@ TEST(Joining, tellsTheNewcomerTheStateAndTheOthersOfTheNewcomer) {
                        R"("sprite_end":0,"room":"","custom_data":{"SCORE":0}},{"slot":1,"name":"Ann",)"
                        R"("is_host":false,"connected":true,"sprite_start":0,"sprite_end":0,"room":"",)"
                        R"("custom_data":{"SCORE":0}}],"host_data":{"MODE$":""}})")));
+    EXPECT_THAT(ann.next(), HasSubstr("CreateShader"));
     EXPECT_THAT(ann.next(), HasSubstr(R"("cmd":"CreateWindow","width":640,"height":480)"));
     EXPECT_THAT(ann.bytes(), StartsWith(std::string("\2\1\1\0\0\0", 6))) << "the first frame of her own program";
 
@@ -174,8 +175,8 @@ TEST(TheEnd, ofTheHostsProgramEndsNothingInDevelopment) {
     RunningServer server(Files{}, {"--dev"});
     ASSERT_TRUE(server.logged("[VorexNet] Player 0 program finished"));
     EXPECT_THAT(Player(server, "Ann").up_to("closed"),
-                ElementsAre(HasSubstr("net_joined"), HasSubstr("net_state_update"), terminated("Player slot 1"),
-                            R"({"type":"exit","code":0})", "closed"));
+                ElementsAre(HasSubstr("net_joined"), HasSubstr("net_state_update"), HasSubstr("CreateShader"),
+                            terminated("Player slot 1"), R"({"type":"exit","code":0})", "closed"));
 }
 
 TEST(TheEnd, ofTheServerSavesOpenFiles) {

@@ -65,30 +65,8 @@ TEST(Roles, WithoutSoundOnlyStoppingItPasses) {
 
 TEST(Roles, WhatIsNotBuiltSaysSo) {
     expect_reports(TestBasic::on_server, "This version of the server can't run ",
-                   {"MUSIC \"a\"\nTEMPO 90\nEND MUSIC",
-                    "SET MUSIC \"a\" TEMPO 90",
-                    "SET MUSIC PATTERN \"a\", \"p\" LENGTH 4",
-                    "CREATE MUSIC PATTERN \"a\", \"p\"",
-                    "DELETE MUSIC PATTERN \"a\", \"p\"",
-                    "CREATE TRACK \"a\", \"p\"",
-                    "SET TRACK \"a\", \"p\", 0 PAN 1",
-                    "DELETE TRACK \"a\", \"p\", 0",
-                    "MUTE TRACK \"a\", \"p\", 0",
-                    "UNMUTE TRACK \"a\", \"p\", 0",
-                    "SOLO TRACK \"a\", \"p\", 0",
-                    "UNSOLO TRACK \"a\", \"p\", 0",
-                    "SET ARRANGEMENT \"a\"",
-                    "ADD ARRANGEMENT \"a\", \"p\"",
-                    "INSERT ARRANGEMENT \"a\", 0, \"p\"",
-                    "DELETE ARRANGEMENT \"a\", 0",
-                    "DELETE MUSIC \"a\"",
-                    "APPLY MUSIC \"a\"",
-                    "SHADER \"s\"\nEND SHADER",
-                    "FOR PURCHASE\nPSET (0, 0)\nNEXT PURCHASE",
-                    "PURCHASE|x = PURCHASE.AVAILABLE",
-                    "SONGCOUNT|x = SONGCOUNT()",
-                    "LAYERVOLUME|x = LAYERVOLUME(1, 0)"});
-    expect_reports(TestBasic::alone, "This version of the server can't run ", {"APPLY INSTRUMENT 1", "PURCHASE LOGIN"});
+                   {"FOR PURCHASE\nPSET (0, 0)\nNEXT PURCHASE", "PURCHASE|x = PURCHASE.AVAILABLE"});
+    expect_reports(TestBasic::alone, "This version of the server can't run ", {"PURCHASE LOGIN"});
 }
 
 }  // namespace

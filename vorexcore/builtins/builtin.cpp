@@ -47,9 +47,9 @@ GameValue refuse_result(const Builtin& builtin, ExecContext& context, const Game
 std::span<const Builtin* const> all_builtins() {
     static const auto all = [] {
         std::vector<const Builtin*> rows;
-        for (const auto family :
-             {ai_builtins, bit_builtins, collision_builtins, core_builtins, file_builtins, input_builtins, map_builtins,
-              math_builtins, resource_builtins, sprite_builtins, text_builtins, unbuilt_builtins})
+        for (const auto family : {ai_builtins, bit_builtins, collision_builtins, core_builtins, file_builtins,
+                                  input_builtins, map_builtins, math_builtins, resource_builtins, sprite_builtins,
+                                  text_builtins, sound_builtins, song_builtins, instrument_builtins})
             for (const Builtin& builtin : family) rows.push_back(&builtin);
         return rows;
     }();

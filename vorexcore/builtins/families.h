@@ -5,6 +5,7 @@
 namespace vorex {
 
 extern const std::span<const Builtin> ai_builtins, bit_builtins, collision_builtins, core_builtins, file_builtins,
-    input_builtins, map_builtins, math_builtins, resource_builtins, sprite_builtins, text_builtins, unbuilt_builtins;
+    input_builtins, map_builtins, math_builtins, resource_builtins, sprite_builtins, text_builtins, sound_builtins,
+    song_builtins, instrument_builtins;
 
 }  // namespace vorex

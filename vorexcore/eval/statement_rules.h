@@ -31,6 +31,7 @@ extern const std::span<const StatementRule> file_statements;
 extern const std::span<const StatementRule> database_statements;
 extern const std::span<const StatementRule> console_statements;
 extern const std::span<const StatementRule> drawing_block_statements;
+extern const std::span<const StatementRule> shader_statements;
 
 const StatementRule& statement_rule(RuleNumber rule);
 

@@ -10,7 +10,7 @@ namespace vorex {
 
 inline void report_unbuilt(ExecContext& context, std::string_view name) {
     context.report(name, "This version of the server can't run " + std::string(name),
-                   "Songs, instruments, shaders and purchases aren't there yet on the server's side. What only the "
+                   "Purchases aren't there yet on the server's side. What only the "
                    "player's own screen and speakers need can stand inside `IF ME.ISCLIENT THEN ... END IF`.");
 }
 

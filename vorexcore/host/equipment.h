@@ -8,6 +8,11 @@
 
 namespace vorex {
 
+struct AudioCommand;
+struct AudioEvent;
+struct VideoCommand;
+struct VideoEvent;
+
 /// What a program reaches outside itself.
 struct Surroundings {
     std::shared_ptr<SpriteWorld> world;
@@ -16,6 +21,8 @@ struct Surroundings {
     std::shared_ptr<FileLoader> files;
     std::shared_ptr<NetState> net = {};  // none: it plays alone
     std::uint8_t slot = 0;
+    std::shared_ptr<MediaBackend<AudioCommand, AudioEvent>> speakers = {};  // none: it has no sound
+    std::shared_ptr<MediaBackend<VideoCommand, VideoEvent>> video = {};
 };
 
 /// All that builtins and statements rely on, and nothing of a language. Games get it through `equip_program`.

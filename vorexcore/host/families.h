@@ -25,6 +25,10 @@ extern const std::span<const Statement> particle_statements;
 extern const std::span<const Statement> screen_statements;
 extern const std::span<const Statement> drawing_statements;
 extern const std::span<const Statement> gamepad_statements;
+extern const std::span<const Statement> playing_statements;
+extern const std::span<const Statement> song_statements;
+extern const std::span<const Statement> instrument_statements;
+extern const std::span<const Statement> video_statements;
 extern const std::span<const Statement> unbuilt_statements;
 
 }  // namespace vorex

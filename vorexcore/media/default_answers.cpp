@@ -42,4 +42,16 @@ GfxEvent default_answer(const GfxCommand& request) {
     return settled ? GfxEvent(E::Ack{}) : GfxEvent(E::Ready{});
 }
 
+AudioEvent default_answer(const AudioCommand& request) {
+    using C = AudioCommand;
+    using E = AudioEvent;
+    const auto& value = request.value;
+    if (auto* sound = value.get_if<C::LoadAudioData>()) return E::SoundLoaded{sound->name};
+    if (auto* song = value.get_if<C::PrerenderMusic>()) return E::MusicReady{song->song_name};
+    if (auto* song = value.get_if<C::QueryMusicLength>()) return E::MusicLength{song->song_name, 0};
+    if (value.get_if<C::QueryMusicPosition>()) return E::MusicPosition{0};
+    if (value.get_if<C::PlayMml>()) return E::MmlComplete{};
+    return E::Ready{};
+}
+
 }  // namespace vorex

@@ -7,9 +7,11 @@
 #include <atomic>
 #include <mutex>
 
+#include "vorexaudio-protocol/channel.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/media/default_answers.h"
+#include "vorexcore/media/sound/video_commands.h"
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/value/letters.h"
@@ -36,13 +38,13 @@ std::optional<std::string> read_line(const std::stop_token& stop) {
     return {};
 }
 
-class Terminal final : public GraphicsBackend, public SystemChannel {
+class Terminal final : public GraphicsBackend, public AudioBackend, public SystemChannel {
 public:
     Result<> send(GfxCommand command) override {
         if (const auto* print = command.value.get_if<C::Print>())
             write(print->no_newline ? print->text : print->text + '\n');
         else if (!command.value.get_if<C::EnsureGlyphs>())  // goes ahead of every PRINT
-            write(record::to_json(command) + '\n', true);
+            show(command);
         return {};
     }
 
@@ -63,6 +65,17 @@ public:
                     : GfxEvent(GfxEvent::LineInputCancelled{});
     }
 
+    Result<> send(AudioCommand command) override {
+        show(command);
+        return {};
+    }
+    Result<AudioEvent> send_blocking(AudioCommand command, const std::stop_token&) override {
+        show(command);
+        return default_answer(command);
+    }
+
+    void show(const auto& command) { write(record::to_json(command) + '\n', true); }
+
     void send(const ProgramError& error) override { warn("{}", log_lines(error)); }
     void send_end(std::uint32_t given) override { code = given; }
 
@@ -81,6 +94,29 @@ private:
     bool in_line = false;
 };
 
+/// Every video loads, and one that doesn't loop is over at once.
+class TerminalVideo final : public VideoBackend {
+public:
+    explicit TerminalVideo(std::shared_ptr<Terminal> terminal) : terminal(std::move(terminal)) {}
+
+    Result<> send(VideoCommand command) override {
+        terminal->show(command);
+        const auto* play = command.value.get_if<VideoCommand::Play>();
+        if (play && !play->loop) events.send(VideoEvent::VideoFinished{play->name});
+        return {};
+    }
+    Result<VideoEvent> send_blocking(VideoCommand command, const std::stop_token&) override {
+        terminal->show(command);
+        const auto* load = command.value.get_if<VideoCommand::LoadVideo>();
+        return VideoEvent::VideoLoaded{load ? load->name : ""};
+    }
+    Result<std::optional<VideoEvent>> try_recv_event() override { return events.try_receive().message; }
+
+private:
+    const std::shared_ptr<Terminal> terminal;
+    Queue<VideoEvent> events;
+};
+
 }  // namespace
 
 Result<std::uint32_t> play_alone(const std::filesystem::path& folder) {
@@ -91,7 +127,12 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder) {
     const auto terminal = std::make_shared<Terminal>();
     const auto world = std::make_shared<SpriteWorld>(/*host_has_screen=*/true);
     Program program;
-    equip_program(program, {world, terminal, terminal, make_folder_loader(folder)});
+    equip_program(program, {.world = world,
+                            .screen = terminal,
+                            .system = terminal,
+                            .files = make_folder_loader(folder),
+                            .speakers = terminal,
+                            .video = std::make_shared<TerminalVideo>(terminal)});
     if (game.settings) declare_solo_data(program, *game.settings);
 
     WorldTicker ticker(*world, [&](const StepResult& step) {

@@ -9,6 +9,8 @@
 #include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/media/shader.h"
+#include "vorexcore/media/sound/audio_bus.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
 #include "vorexerror/log.h"
@@ -20,6 +22,18 @@ void equip_program(Program& program, Surroundings surroundings) {
     equip_basic(program);
 }
 
+/// What every program finds at its first statement. It runs even if some of it fails.
+static void open_media(Program& program) {
+    if (const auto window = program.graphics->ensure_window(); !window)
+        warn("[VorexCore] Warning: Failed to initialize default screen: {}", window.error());
+    if (const auto made = program.graphics->create_shader(passthrough_shader()); !made)
+        warn("[VorexCore] Warning: Failed to register builtin passthrough shader: {}", made.error());
+    // Most programs on the server never need sound.
+    if (!program.audio || program.server_side) return;
+    if (const auto started = program.audio->initialise(); !started)
+        warn("[VorexCore] Warning: Failed to initialize audio: {}", started.error());
+}
+
 void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& ticker) {
     program.language = loaded.language();
     const auto context = ExecContext::make(program, nullptr, "main");
@@ -28,14 +42,14 @@ void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& tic
         try {
             const LoadedProgram::Run run = loaded.build(program);
             context->open_base();
-            if (const auto window = program.graphics->ensure_window(); !window)
-                warn("[VorexCore] Warning: Failed to initialize default screen: {}", window.error());
+            open_media(program);
             start_turns(*context, ticker);
             if (program.net) start_queue_reader(*context);
             if (!context->stopped()) run(*context);
         } catch (const std::exception& fault) { report_exception(*context, fault); }
     }
     program.end();
+    if (program.audio) program.audio->stop_all();
 }
 
 static std::string place_of(const ProgramError& error) {

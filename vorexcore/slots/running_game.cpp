@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "vorexcore/exec/memory_reserve.h"
+#include "vorexcore/media/shader.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/vorexnet_db/stored_files.h"
 
@@ -13,12 +14,14 @@ RunningGame::RunningGame(GameSetup given)
       state(std::make_shared<NetState>(setup.room, std::make_shared<SpriteWorld>())),
       ticker(*state->world, [this](const StepResult& step) { state->send_step(step); }) {
     keep_memory_reserve();
+    // A player finds it among the first messages, however far the host's program has got.
+    state->relay(NetState::host_slot, passthrough_shader());
 }
 
 std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot,
                                               std::shared_ptr<Outbox> client) const {
     auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client), program.stop);
-    equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot});
+    equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot, bridge});
     return bridge;
 }
 

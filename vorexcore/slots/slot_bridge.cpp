@@ -56,6 +56,22 @@ void SlotBridge::offer_answer(GfxEvent event) {
     line_waits.pop_front();
 }
 
+Result<> SlotBridge::send(AudioCommand command) {
+    using A = AudioCommand;
+    wait_for_client();
+    if (client)
+        client->put_or_warn(encode_audio_frame(command, client->next_frame_value()));
+    else if (!command.value.is_any<A::LoadWav, A::LoadMp3, A::LoadAudioData>())  // each client loads its own
+        net->broadcast({}, {OutboundMessage::Audio{std::move(command)}});
+    return {};
+}
+
+Result<AudioEvent> SlotBridge::send_blocking(AudioCommand command, const std::stop_token&) {
+    AudioEvent answer = default_answer(command);
+    TRY(send(std::move(command)));
+    return answer;
+}
+
 void SlotBridge::send(const ProgramError& error) {
     say("{}", log_lines(error));
     if (!client) return;

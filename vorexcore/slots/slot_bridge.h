@@ -1,9 +1,10 @@
-// Where a program on the server draws and reports: between it and the players' clients.
+// Where a program on the server draws, sounds and reports: between it and the players' clients.
 #pragma once
 #include <deque>
 #include <memory>
 #include <mutex>
 
+#include "vorexaudio-protocol/channel.h"
 #include "vorexcore/exec/system.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexgfx-protocol/channel.h"
@@ -12,13 +13,17 @@ namespace vorex {
 
 /// Sprites and shaders go to all who see them, everything else to the slot's own client; the host has none. Requests
 /// are answered at once, as if all went well. Only INPUT waits for the client.
-class SlotBridge final : public GraphicsBackend, public SystemChannel {
+class SlotBridge final : public GraphicsBackend, public AudioBackend, public SystemChannel {
 public:
     SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client,
                std::stop_token program_stop);
 
     Result<> send(GfxCommand command) override;
     Result<GfxEvent> send_blocking(GfxCommand command, const std::stop_token& stop) override;
+
+    /// The host's sounds go to every player, a player's to their own client.
+    Result<> send(AudioCommand command) override;
+    Result<AudioEvent> send_blocking(AudioCommand command, const std::stop_token& stop) override;
 
     void send(const ProgramError& error) override;
     void send_end(std::uint32_t code) override;

@@ -1,0 +1,85 @@
+// Songs and shaders reach the players of a real server; alone, every command of sound and video is shown.
+#include <sstream>
+
+#include "running_server.h"
+
+namespace vorex {
+namespace {
+
+using namespace testing;
+
+TEST(Shaders, ReachAPlayerWhoJoinsLater) {
+    RunningServer server(R"(
+IF ME.ISHOST THEN
+  SHADER "glow"
+    USE NUMBER a
+    USE COLOR c
+    USE NUMBER b
+  END SHADER
+  DELAY UNTIL "go"
+  EVENT CLIENT 1 "Say" (INSTRUMENTNAME$(30))
+END IF)" + stay);
+    Player ann(server, "Ann");
+    ann.await("glow");
+    Player bob(server, "Bob");
+    EXPECT_THAT(bob.await("CreateShader"), HasSubstr(R"("name":"__vorexbasic_passthrough")"));
+    EXPECT_THAT(bob.await("CreateShader"), HasSubstr(R"("param_slots":{"A":0,"B":8,"C.A":7,"C.B":6,"C.G":5,"C.R":4})"));
+    ann.signal_host("go");
+    EXPECT_EQ(ann.hear(), "Kick Drum");
+}
+
+TEST(Songs, ofTheHostReachEveryPlayerAndThoseOfAPlayerOnlyThem) {
+    RunningServer server(R"(
+FUNCTION Notes$()
+  RETURN "cde"
+END FUNCTION
+MUSIC "Theme"
+  PATTERN "drift"
+    TRACK GENERATOR "Notes"
+  END PATTERN
+  ARRANGEMENT
+    PLAY "drift" REPEAT 3
+  END ARRANGEMENT
+END MUSIC
+IF ME.ISHOST THEN
+  DELAY UNTIL "go"
+  APPLY MUSIC "Theme"
+ELSEIF ME.SLOT = 2 THEN
+  EVENT CLIENT 2 "Say" (STR$(MUSICLENGTH("other") + MUSICPOSITION()))
+END IF)" + stay);
+    Player ann(server, "Ann"), bob(server, "Bob");
+    bob.await("Init");
+    EXPECT_EQ(bob.await("Music"), R"({"cmd":"QueryMusicLength","song_name":"OTHER"})");
+    EXPECT_THAT(bob.hear(), EndsWith("0"));
+    bob.signal_host("go");
+    for (Player* player : {&ann, &bob}) {
+        player->await("Init");
+        EXPECT_THAT(player->await("Music"), AllOf(StartsWith(R"({"cmd":"UpdateMusicSong","name":"THEME")"),
+                                                  HasSubstr("drift#0#0"), HasSubstr("drift#0#2")));
+    }
+}
+
+TEST(PlayingAlone, showsSoundAndVideo) {
+    const auto game = make_folder_with({{"shot.wav", "abc"}, {"intro.mp4", "abc"}, {"main.bas", R"(
+LOADWAV "shot.wav", "shot"
+PLAYWAV "Shot"
+LOADVIDEO "intro.mp4", "intro"
+PLAYVIDEO "intro"
+SEEKVIDEO "intro", 1.5
+WAITVIDEO "intro"
+)"}});
+    Process alone("play-alone", {game.path()});
+    EXPECT_EQ(alone.status(), 0);
+    std::vector<std::string> lines;
+    std::istringstream output(alone.output());
+    for (std::string line; std::getline(output, line);) lines.push_back(line);
+    EXPECT_THAT(lines,
+                ElementsAre(HasSubstr("CreateWindow"), HasSubstr("CreateShader"), R"({"cmd":"Init"})",
+                            StartsWith(R"({"cmd":"LoadAudioData","name":"SHOT","data":"data:audio/wav;base64,YWJj")"),
+                            StartsWith(R"({"cmd":"PlayWav","name":"SHOT")"), HasSubstr("LoadVideo"),
+                            StartsWith(R"({"cmd":"Play",)"), R"({"cmd":"Seek","name":"intro","seconds":1.5})",
+                            HasSubstr("StopWav"), HasSubstr("StopMp3"), HasSubstr("StopMml")));
+}
+
+}  // namespace
+}  // namespace vorex
