@@ -16,8 +16,7 @@ Result<Game> load_game(const std::filesystem::path& folder, const MainFile& main
     return load_game_program(folder, main);
 }
 
-Result<RoomConfig> room_of(const Game& game, std::uint8_t max_players) {
-    const auto declared = TRY(game.room);
+RoomConfig room_of(const std::optional<RoomConfig>& declared, std::uint8_t max_players) {
     if (!declared) {
         say("Room config: using defaults (no VOREXNET block found)\n  Max players: {}", max_players);
         RoomConfig room;
@@ -34,13 +33,14 @@ Result<RoomConfig> room_of(const Game& game, std::uint8_t max_players) {
 }
 
 /// In place of the game that runs, if one does. That ends first, so that the new host finds what the old one saves.
-Result<> start_game(ServerState& state, const Game& game) {
-    const auto room = TRY(room_of(game, state.limits.max_players));
+void start_game(ServerState& state, const std::shared_ptr<const LoadedProgram>& program,
+                const std::optional<RoomConfig>& declared) {
+    const auto room = room_of(declared, state.limits.max_players);
     if (const auto before = state.current_net_manager())
         before->stop();
     else
         state.catalog = load_catalog(state.source);
-    state.net_manager.set(std::make_shared<NetManager>(GameSetup{.program = game.program,
+    state.net_manager.set(std::make_shared<NetManager>(GameSetup{.program = program,
                                                                  .room = room,
                                                                  .game_dir = state.source.folder,
                                                                  .storage_dir = state.options.storage_dir,
@@ -49,25 +49,27 @@ Result<> start_game(ServerState& state, const Game& game) {
                                                                  .player_quota = state.limits.player_quota,
                                                                  .catalog = state.catalog,
                                                                  .outlives_host = state.options.dev}));
-    return {};
 }
 
 }  // namespace
 
 Result<> start_first_game(ServerState& state) {
     const auto main = find_main_file(state.source.folder);
-    auto game = load_game(state.source.folder, main);
-    if (!game) {
-        if (main.found == MainFile::several_languages) return Failure{"Error: " + game.error()};
-        if (!state.options.dev) return Failure{"Error loading program: " + game.error()};
-        // In development that is no reason to give up: the editor sends a better one.
-        warn(
-            "[dev] No loadable program at {} ({}). Starting with an empty program — upload via PUT "
-            "/dev/files/<path> + POST /dev/restart.",
-            main.found == MainFile::one ? "the game" : "main file", game.error());
-        game = Game{nullptr, std::optional<RoomConfig>()};
+    const auto game = load_game(state.source.folder, main);
+    if (game) {
+        if (!game->room) return Failure{"Error: " + game->room.error()};
+        start_game(state, game->program, *game->room);
+        return {};
     }
-    return start_game(state, *game).in("Error: ");
+    if (main.found == MainFile::several_languages) return Failure{"Error: " + game.error()};
+    if (!state.options.dev) return Failure{"Error loading program: " + game.error()};
+    // In development that is no reason to give up: the editor sends a better one.
+    warn(
+        "[dev] No loadable program at {} ({}). Starting with an empty program — upload via PUT "
+        "/dev/files/<path> + POST /dev/restart.",
+        main.found == MainFile::one ? "the game" : "main file", game.error());
+    start_game(state, nullptr, std::nullopt);
+    return {};
 }
 
 Result<> restart_game(ServerState& state) {
@@ -79,7 +81,8 @@ Result<> restart_game(ServerState& state) {
     cart.temporary = std::move(packed.file);
     const auto game = load_game(source.folder, find_main_file(source.folder));
     if (!game) return Failure{fmt::format("{} (in {})", game.error(), source.folder.string())};
-    TRY(start_game(state, *game));
+    if (!game->room) return Failure{game->room.error()};
+    start_game(state, game->program, *game->room);
     state.cart.set(std::make_shared<const ServedCart>(std::move(cart)));
     return {};
 }
