@@ -1,10 +1,12 @@
-// What it costs to reach a row through an Operation, beside running it as classic BASIC does, which knows its row.
+// What it costs to reach a row: as classic BASIC does, which knows it (road 0); through an Operation (1); and as a
+// script does, with the binder and the refusals before that (2).
 #include <benchmark/benchmark.h>
 
 #include "vorexcore/host/equipment.h"
 #include "vorexcore/host/operation.h"
 #include "vorexcore/media/default_answers.h"
 #include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/ops/operation.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
 
@@ -28,8 +30,22 @@ void call(benchmark::State& state, const char* name, const std::vector<Operand>&
     const ExecContext::Running running(*context);
     const Operation& operation = *find_operation(name);
     const Statement& row = operation.choose(arguments);
-    const bool as_operation = state.range(0);
-    for (auto _ : state) as_operation ? operation.run(arguments, *context) : run_statement(row, arguments, *context);
+    const ops::OpSpec& spec = *ops::find_op(name);
+    std::vector<std::size_t> places;
+    for (const Operand& argument : arguments) places.push_back(*spec.find(text_of(argument.name)));
+
+    const auto road = state.range(0);
+    for (auto _ : state) {
+        if (road == 0) {
+            run_statement(row, arguments, *context);
+        } else if (road == 1) {
+            operation.run(arguments, *context);
+        } else {
+            ops::OpArgs bound(spec);
+            for (std::size_t i = 0; i < places.size(); ++i) bound.set(places[i], arguments[i].given);
+            if (!ops::call_op(*context, spec, bound)) return state.SkipWithError("the arguments were refused");
+        }
+    }
     if (context->stopped()) state.SkipWithError("the statement was refused");
 }
 
@@ -37,8 +53,8 @@ const Operand id{.name = Name::id, .given = 1};
 const std::vector<Operand> moving{id, {.name = Name::at, .given = coordinate(3, 4)}};
 const std::vector<Operand> changing{id, {.name = Name::alpha, .given = 0.5}, {.name = Name::rotate, .given = 90}};
 
-BENCHMARK_CAPTURE(call, move_sprite, "move_sprite", moving)->ArgName("as_operation")->DenseRange(0, 1);
-BENCHMARK_CAPTURE(call, set_sprite, "set_sprite", changing)->ArgName("as_operation")->DenseRange(0, 1);
+BENCHMARK_CAPTURE(call, move_sprite, "move_sprite", moving)->ArgName("road")->DenseRange(0, 2);
+BENCHMARK_CAPTURE(call, set_sprite, "set_sprite", changing)->ArgName("road")->DenseRange(0, 2);
 
 }  // namespace
 

@@ -98,7 +98,7 @@ void expect_alike(std::span<const OpSpec> family, std::string_view scenery, std:
         EXPECT_TRUE(one.reported ? whole.reports.starts_with(one.reported) : whole.reports.empty()) << whole.reports;
         if (one.seen) { EXPECT_EQ(whole.seen, one.seen); }
         if (one.basic) {
-            const Outcome basic = perform({.program = around(one.basic), .on_server = one.on_server});
+            const Outcome basic = perform({.program = around(*one.basic), .on_server = one.on_server});
             EXPECT_EQ(whole.reports, basic.reports);
             EXPECT_EQ(whole.seen, basic.seen);
             EXPECT_EQ(whole.state, basic.state);

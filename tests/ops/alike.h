@@ -1,6 +1,8 @@
 // Shows that every option of a family of operations arrives.
 #pragma once
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "vorexcore/ops/operation.h"
@@ -21,10 +23,13 @@ inline constexpr Condition ON_SERVER{.on_server = true};
 
 struct Alike : Condition {
     /// The rest is BASIC that runs before and after, and conditions.
-    Alike(const char* calls, const char* basic, auto... rest) : calls(calls), basic(basic) { (add(rest), ...); }
+    Alike(std::string calls, std::optional<std::string> basic, auto... rest)
+        : calls(std::move(calls)), basic(std::move(basic)) {
+        (add(rest), ...);
+    }
 
-    const char* calls;  // the last is the one that the case is about
-    const char* basic;  // what does the same in Vorex BASIC; null if nothing does
+    std::string calls;                 // the last is the one that the case is about
+    std::optional<std::string> basic;  // what does the same in Vorex BASIC, if something does
     const char *before = nullptr, *after = nullptr;
 
 private:

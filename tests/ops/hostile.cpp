@@ -3,9 +3,10 @@
 
 #include <limits>
 
-#include "tests/ops/stage.h"
+#include "tests/ops/written.h"
+#include "tests/sound/sounding_game.h"
 #include "vorexcore/exec/context.h"
-#include "vorexcore/ops/operation.h"
+#include "vorexcore/ops/table/families.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
@@ -77,26 +78,33 @@ void add_calls(std::vector<Written>& calls, const Signature& signature) {
 /// A report ends a program, so each time that happens a new one goes on with the rest.
 void survive(const std::vector<Written>& calls, void (*run)(const Written&, ExecContext&)) {
     for (auto next = calls.begin(); next != calls.end();) {
-        const auto script = [&](ExecContext& context) -> Result<GameValue> {
-            while (next != calls.end() && !context.stopped()) run(*next++, context);
-            return GameValue::unset();
-        };
-        const auto before = next;
-        perform({.program = "NEWIMAGE 4, 4, 0, \"a\"\nSET SPRITE 1, 0, 0, \"a\"\nCALL SCRIPT()",
-                 .script = script,
-                 .has_files = false});
-        ASSERT_NE(next, before);
+        SoundingGame game;
+        game.operate("newimage", {{"width", 4}, {"height", 4}, {"color", 0}, {"name", "a"}});
+        game.operate("set_sprite", {{"id", 1}, {"x", 0}, {"y", 0}, {"image", "a"}});
+        game.operate("instrument", {{"number", 1}});
+        game.operate("music", {{"song", "a"}, {"patterns", make_object({{"name", "a"}, {"tracks", make_object()}})}});
+        const ExecContext::Running running(*game.context);
+        ASSERT_EQ(game.reported(), "");
+        while (next != calls.end() && !game.context->stopped()) run(*next++, *game.context);
     }
 }
 
-TEST(ValuesOfEveryKind, LeaveEveryOperationStanding) {
+class Family : public testing::TestWithParam<const std::span<const OpSpec>*> {};
+
+TEST_P(Family, SurvivesValuesOfEveryKind) {
     std::vector<Written> calls;
-    for (const OpSpec& operation : op_table())
+    for (const OpSpec& operation : *GetParam())
         if (operation.name != "delay") add_calls(calls, operation);  // which may wait for years
     survive(calls, [](const Written& call, ExecContext& context) { (void)call_written(call, context); });
 }
 
-TEST(ValuesOfEveryKind, LeaveEveryBehaviorCommandStanding) {
+INSTANTIATE_TEST_SUITE_P(Operations, Family,
+                         testing::Values(&table::drawing, &table::images, &table::layers, &table::sprites,
+                                         &table::shapes, &table::events, &table::media, &table::music,
+                                         &table::instruments),
+                         [](const auto& test) { return std::string(test.param->front().name); });
+
+TEST(Behaviors, SurviveValuesOfEveryKind) {
     std::vector<Written> calls;
     for (const BehaviorCommandSpec& command : behavior_command_table()) add_calls(calls, command);
     survive(calls, [](const Written& call, ExecContext& context) {

@@ -8,10 +8,13 @@
 
 #include "tests/media/font.h"
 #include "tests/media/pictures.h"
-#include "tests/support/basic.h"
+#include "tests/sound/sounding_game.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/media/sound/instrument_bank.h"
+#include "vorexcore/media/sound/music_bank.h"
+#include "vorexcore/media/sound/video_bus.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"
@@ -33,11 +36,27 @@ const std::map<std::string, std::string>& files() {
                                 {}})},
         {"level.map.json", R"({"mapWidth": 3, "mapHeight": 2, "tileset": "hero.png", "layers": [
             {"data": [0, 2, 0, 1, 1, 1]}, {"type": "metadata", "data": ["", "", "door"]}, {"data": [2, 2, 2, 0, 0, 1]}]})"},
+        {"shot.wav", "a sound"},
+        {"film.mp4", "a video"},
         {"small.ttf", small_font()},
         {"walls.json", R"({"boundaries": [{"tag": "wall", "rect": [0, 16, 48, 32], "solid": true}]})"},
     };
     return all;
 }
+
+struct Projector : VideoBackend {
+    Result<> send(VideoCommand command) override {
+        told += record::to_json(command) + '\n';
+        return {};
+    }
+    Result<VideoEvent> send_blocking(VideoCommand command, const std::stop_token&) override {
+        TRY(send(std::move(command)));
+        return VideoEvent(VideoEvent::VideoLoaded{});
+    }
+    Result<std::optional<VideoEvent>> try_recv_event() override { return std::nullopt; }
+
+    std::string told;
+};
 
 // ---- showing ----
 
@@ -110,6 +129,13 @@ std::string shown(const Program& program) {
     return text;
 }
 
+std::string shown_banks(Program& program) {
+    std::string text = record::to_json(InstrumentBank::of(program).as_file()) + '\n';
+    const MusicBank& songs = MusicBank::of(program);
+    for (const std::string& name : songs.song_names()) text += name + record::to_json(songs.copy(name)->song) + '\n';
+    return text;
+}
+
 /// What waits for a player's client and program.
 std::string shown_mail(TestBasic& player) {
     player.outbox->release();
@@ -123,9 +149,10 @@ std::string shown_mail(TestBasic& player) {
 
 Outcome perform(const Performance& performance) {
     Outcome outcome;
-    TestBasic game(performance.on_server ? TestBasic::on_server : TestBasic::alone);
-    for (const auto& [name, content] : files())
-        if (performance.has_files) game.add_file(name, content);
+    SoundingGame game(performance.on_server ? TestBasic::on_server : TestBasic::alone);
+    const auto projector = std::make_shared<Projector>();
+    game.program.video = std::make_shared<VideoBus>(game.program, projector);
+    for (const auto& [name, content] : files()) game.add_file(name, content);
     EXPECT_TRUE(game.program.graphics->create_shader({.name = "Glow", .param_slots = {{"amount", 0}}}));
     game.sent();
     game.define("SCRIPT", {}, [&](ExecContext& context, auto) -> GameValue {
@@ -144,6 +171,7 @@ Outcome perform(const Performance& performance) {
     outcome.seen = game["SEEN$"];
     outcome.state = game.sent_briefly() + "\nresult " + game["RESULT"] + '\n' + shown(*game.context);
     if (!game.program.killed()) outcome.state += shown(game.program);
+    outcome.state += game.heard() + projector->told + shown_banks(game.program);
     for (TestBasic& player : players) outcome.state += shown_mail(player);
     outcome.state += shown_world(game) + game.file("saved.json");
     // BASIC's shapes bear the names of their variables.

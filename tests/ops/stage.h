@@ -12,7 +12,6 @@ struct Performance {
     std::string program;
     std::function<Result<GameValue>(ExecContext&)> script = {};
     bool on_server = false;  // as the host, with two players; the first is in the room "cave"
-    bool has_files = true;
 };
 
 struct Outcome {
@@ -23,8 +22,8 @@ struct Outcome {
     bool operator==(const Outcome&) const = default;
 };
 
-/// The game's folder has hero.png (32 x 16), hero.ase, level.map.json (3 x 2, two layers), small.ttf and walls.json.
-/// The shader "Glow" takes `amount`.
+/// The game's folder has hero.png (32 x 16), hero.ase, level.map.json (3 x 2, two layers), small.ttf, walls.json,
+/// shot.wav and film.mp4. The shader "Glow" takes `amount`.
 Outcome perform(const Performance& performance);
 
 /// Runs the calls, up to the first that is refused, and answers as the last did.

@@ -125,21 +125,11 @@ bool create_map(OpArgs& arguments, const Program& program) {
     return name_runs_by_their_ends(arguments, program);
 }
 
-// ---- sound ----
-
-/// Without layers an instrument keeps those that it has.
-bool instrument(OpArgs& arguments, const Program&) {
-    std::erase_if(arguments.operands,
-                  [](const Operand& operand) { return operand.name == N::layers && operand.parts.empty(); });
-    return true;
-}
-
 constexpr std::pair<std::string_view, Reshape> reshapes[] = {
     {"set_sprite", set_sprite},     {"set_polygon", scale_both_sides},
     {"emitparticle", emitparticle}, {"putimage", putimage},
     {"asimage", asimage},           {"set_layer", set_layer},
     {"create_map", create_map},     {"update_map", name_runs_by_their_ends},
-    {"instrument", instrument},
 };
 
 }  // namespace

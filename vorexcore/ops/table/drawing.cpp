@@ -113,13 +113,13 @@ constexpr OpParam circle_takes[] = {
     {"center", K::Coordinate, "The centre: `(x, y)`.", REQUIRED},
     {"radius", K::Number, "Radius in pixels.", REQUIRED},
     {"color", K::Number, "Outline palette index (or colour)."},
-    fill_param,
+    {"fill", K::Number, "Fill palette index (or colour)."},
 };
 
 constexpr OpParam polygon_takes[] = {
     {"points", K::PointsOrMutation, "The points: a list of `(x, y)`, or a `vorex.Mutation`.", REQUIRED},
     {"color", K::Number, "Outline palette index (or colour); -1 for none.", REQUIRED},
-    fill_param,
+    {"fill", K::Number, "Fill palette index (or colour)."},
     {"texture", K::Text, "An image drawn across it, mapped by `uv`."},
     {"scale", K::Coordinate, "Scale it about its centre: `(sx, sy)`."},
     {"scale_to", K::Coordinate, "Scale it about its centre to `(width, height)` (`SCALETO`)."},

@@ -11,54 +11,45 @@ constexpr std::string_view targets[] = {"server", "servers", "host", "client", "
 constexpr OpParam callback_param{"callback", K::Function, "The function to call.", REQUIRED};
 constexpr OpParam local_param{"local", K::TrueFalse,
                               "Run it on the client only: a server-side interpreter skips it (`LOCAL`)."};
-constexpr OpParam guard_param{
-    "guard", K::List,
-    "Where it registers and how it runs: a list of one or more of \"host\", \"player\", \"client\", \"single\" "
-    "(contexts) and \"once\" (never two at a time), even for just one (`GUARD`)."};
-constexpr OpParam guard_fails_param{"guard_fails", K::TrueFalse,
-                                    "A guard that does not hold is an error rather than skipped (`FAILS`)."};
 
 constexpr Refusal fails_needs_guard{without<N::guard_fails, N::guard>, "guard_fails= goes with guard="};
 
-constexpr OpParam call_event_takes[] = {
-    callback_param,
-    {"event", K::Text, "The event's name (`AS`).", REQUIRED},
-    {"args", K::List, "Arguments it is always called with; without them it gets the event's own."},
-    local_param,
-    guard_param,
-    guard_fails_param,
+constexpr OpParam guard_options[] = {
+    {"guard", K::List,
+     "Where it registers and how it runs: a list of one or more of \"host\", \"player\", \"client\", \"single\" "
+     "(contexts) and \"once\" (never two at a time), even for just one (`GUARD`)."},
+    {"guard_fails", K::TrueFalse, "A guard that does not hold is an error rather than skipped (`FAILS`)."},
 };
+
+constexpr auto call_event_takes =
+    joined<OpParam>({callback_param,
+                     {"event", K::Text, "The event's name (`AS`).", REQUIRED},
+                     {"args", K::List, "Arguments it is always called with; without them it gets the event's own."},
+                     local_param},
+                    guard_options);
 constexpr Refusal call_event_refuses[] = {fails_needs_guard};
 
-constexpr OpParam call_timer_takes[] = {
-    callback_param,
-    {"interval", K::Number, "How long between calls.", REQUIRED},
-    {"unit", K::Text, R"("milliseconds", "seconds" (the default) or "minutes".)", OPTIONAL, units},
-    {"id", K::Text, "Its name, for `stop_timer` (`AS`)."},
-    {"after", K::TrueFalse, "Call it once, after the interval (`AFTER`), not every interval (`EVERY`)."},
-    {"args", K::List, "Arguments it is called with."},
-    local_param,
-    guard_param,
-    guard_fails_param,
-};
+constexpr auto call_timer_takes = joined<OpParam>(
+    {callback_param,
+     {"interval", K::Number, "How long between calls.", REQUIRED},
+     {"unit", K::Text, R"("milliseconds", "seconds" (the default) or "minutes".)", OPTIONAL, units},
+     {"id", K::Text, "Its name, for `stop_timer` (`AS`)."},
+     {"after", K::TrueFalse, "Call it once, after the interval (`AFTER`), not every interval (`EVERY`)."},
+     {"args", K::List, "Arguments it is called with."},
+     local_param},
+    guard_options);
 
-constexpr OpParam call_render_takes[] = {
-    callback_param,
-    {"id", K::Text, "Its name, for `stop_render` (`AS`)."},
-    {"args", K::List, "Arguments it is called with."},
-    local_param,
-    guard_param,
-    guard_fails_param,
-};
+constexpr auto call_render_takes = joined<OpParam>({callback_param,
+                                                    {"id", K::Text, "Its name, for `stop_render` (`AS`)."},
+                                                    {"args", K::List, "Arguments it is called with."},
+                                                    local_param},
+                                                   guard_options);
 
-constexpr OpParam call_thread_takes[] = {
-    {"callback", K::Function, "The function to run.", REQUIRED},
-    {"id", K::Text, "Its name, for `stop_thread` (`AS`)."},
-    {"args", K::List, "Arguments it is called with."},
-    local_param,
-    guard_param,
-    guard_fails_param,
-};
+constexpr auto call_thread_takes = joined<OpParam>({{"callback", K::Function, "The function to run.", REQUIRED},
+                                                    {"id", K::Text, "Its name, for `stop_thread` (`AS`)."},
+                                                    {"args", K::List, "Arguments it is called with."},
+                                                    local_param},
+                                                   guard_options);
 
 constexpr OpParam stop_timer_takes[] = {{"id", K::Text, "Which one."}};
 
@@ -97,19 +88,11 @@ constexpr Refusal delay_refuses[] = {
     {none_of<N::ms, N::until>, "delay(): give milliseconds, or until="},
 };
 
-constexpr OpParam call_host_takes[] = {
-    callback_param,
-    {"id", K::Text, "Its name, for `stop_host` (`AS`).", REQUIRED},
-    guard_param,
-    guard_fails_param,
-};
+constexpr auto call_host_takes =
+    joined<OpParam>({callback_param, {"id", K::Text, "Its name, for `stop_host` (`AS`).", REQUIRED}}, guard_options);
 
-constexpr OpParam call_player_takes[] = {
-    callback_param,
-    {"id", K::Text, "Its name, for `stop_player` (`AS`).", REQUIRED},
-    guard_param,
-    guard_fails_param,
-};
+constexpr auto call_player_takes =
+    joined<OpParam>({callback_param, {"id", K::Text, "Its name, for `stop_player` (`AS`).", REQUIRED}}, guard_options);
 
 constexpr OpParam stop_host_takes[] = {{"id", K::Text, "Its id.", REQUIRED}};
 

@@ -8,7 +8,7 @@ namespace {
 constexpr OpParam image_name_param{"name", K::Text, "The image's name.", REQUIRED};
 
 constexpr OpParam loadimg_takes[] = {
-    game_file_param,
+    {"filename", K::Text, "The file, in the game folder.", REQUIRED},
     loaded_name_param,
     {"spritesheet", K::Coordinate, "Cut it into frames of `(width, height)` (`SPRITESHEET`)."},
     {"tag", K::Text, "Only the Aseprite tag's frames (`TAG`)."},
@@ -60,12 +60,12 @@ constexpr OpParam putimage_takes[] = {
     {"name", K::Text, "The image.", REQUIRED},
     {"frame", K::Number, "Spritesheet frame."},
     alpha_param,
-    scale_param,
-    scale_to_param,
+    {"scale", K::NumberOrCoordinate, "Scale: `(sx, sy)` (1 is actual size)."},
+    {"scale_to", K::Coordinate, "Scale it to `(width, height)` pixels (`SCALETO`)."},
     {"rotate", K::Number, "Rotation in degrees."},
     {"rotate_origin", K::Coordinate, "The point it turns about, 0-1 across it (ROTATE's origin)."},
-    flip_x_param,
-    flip_y_param,
+    {"flip_x", K::TrueFalse, "Mirror horizontally."},
+    {"flip_y", K::TrueFalse, "Mirror vertically."},
     {"origin", K::Coordinate, "The point of the image placed at `at`, 0-1 across it (`ORIGIN`)."},
     {"region", K::Vector, "Draw only this part of the image, in its pixels (`REGION`)."},
     {"map", K::Value,
@@ -99,7 +99,7 @@ constexpr Refusal set_cursor_refuses[] = {
     {both<N::image, N::off>, "set_cursor(): an image or off=True, not both"},
 };
 
-constexpr OpParam loadfont_takes[] = {file_param, loaded_name_param};
+constexpr OpParam loadfont_takes[] = {filename_param, loaded_name_param};
 
 constexpr OpParam setfont_takes[] = {
     {"size", K::Number, "The size.", REQUIRED},

@@ -14,22 +14,6 @@ constexpr std::string_view pitchmodes[] = {"resample", "stretch"};
 constexpr std::string_view morphs[] = {"crossfade", "spectral"};
 
 constexpr OpParam number_param{"number", K::Number, "The instrument's number.", REQUIRED};
-constexpr OpParam percussion_param{
-    "percussion", K::Value,
-    "Play as a drum: on, off to play notes again, or how much (`PERCUSSION` / `NOPERCUSSION`)."};
-constexpr OpParam fixedfreq_param{"fixedfreq", K::Number, "Play every note at this frequency, in Hz (`FIXEDFREQ`)."};
-constexpr OpParam wave_param{"wave", K::Text,
-                             R"("sine", "square", "triangle", "sawtooth", "pulse", "noise" or "custom".)"};
-constexpr OpParam detune_param{"detune", K::Number, "How far it is tuned from the note, in cents (`DETUNE`)."};
-constexpr OpParam octave_param{"octave", K::Number, "How many octaves up or down it plays (`OCTAVE`)."};
-constexpr OpParam harmonics_param{"harmonics", K::List, "A custom wave's harmonics, loudest first (`HARMONICS`)."};
-constexpr OpParam fmtarget_param{"fmtarget", K::Number,
-                                 "The layer this one modulates, or -1 to hear it itself (`FMTARGET`)."};
-constexpr OpParam fmdepth_param{"fmdepth", K::Number, "How much it modulates it (`FMDEPTH`)."};
-constexpr OpParam feedback_param{"feedback", K::Number, "How much it modulates itself (`FEEDBACK`)."};
-constexpr OpParam decay_param{"decay", K::Number, "How long it takes to fall to the sustain level."};
-constexpr OpParam sustain_param{"sustain", K::Number, "The level it holds while the note is held, 0 to 1."};
-constexpr OpParam release_param{"release", K::Number, "How long it takes to fade once the note ends."};
 
 constexpr Refusal harmonics_are_numbers{
     [](const Given& given) { return given[N::harmonics] && !given.numbers(N::harmonics); },
@@ -37,16 +21,14 @@ constexpr Refusal harmonics_are_numbers{
 
 constexpr OpParam envelope_fields[] = {
     {"attack", K::Number, "How long it takes to rise."},
-    decay_param,
-    sustain_param,
-    release_param,
+    {"decay", K::Number, "How long it takes to fall to the sustain level."},
+    {"sustain", K::Number, "The level it holds while the note is held, 0 to 1."},
+    {"release", K::Number, "How long it takes to fade once the note ends."},
 };
 constexpr RecordSpec envelope_record{envelope_fields, no_dict, no_such_field};
 
-constexpr OpParam filterenvelope_fields[] = {
-    {"attack", K::Number, "How long it takes to rise."},         decay_param, sustain_param, release_param,
-    {"peak", K::Number, "How far the filter opens at the top."},
-};
+constexpr auto filterenvelope_fields =
+    joined<OpParam>(envelope_fields, {{"peak", K::Number, "How far the filter opens at the top."}});
 constexpr RecordSpec filterenvelope_record{filterenvelope_fields, no_dict, no_such_field};
 
 constexpr OpParam filter_fields[] = {
@@ -100,92 +82,68 @@ constexpr OpParam unison_fields[] = {
 };
 constexpr RecordSpec unison_record{unison_fields, no_dict, no_such_field};
 
-constexpr OpParam envelope_param = takes_record(
-    "envelope", K::Value, envelope_record,
-    "How each note rises, holds and fades: a record of `attack`, `decay`, `sustain` and `release` (`ENVELOPE`).");
-constexpr OpParam filter_param =
-    takes_record("filter", K::Value, filter_record,
-                 "Take some of the sound away: a record of `type` (\"lowpass\", \"highpass\", \"bandpass\" or "
-                 "\"notch\"), `cutoff` and `resonance` (`FILTER`).");
-constexpr OpParam filterenvelope_param =
-    takes_record("filterenvelope", K::Value, filterenvelope_record,
-                 "How the filter's cutoff moves over each note: a record of `attack`, `decay`, `sustain`, `release` "
-                 "and `peak` (`FILTERENVELOPE`).");
-constexpr OpParam vibrato_param = takes_record(
-    "vibrato", K::Value, vibrato_record, "Make the pitch waver: a record of `rate`, `depth` and `delay` (`VIBRATO`).");
-constexpr OpParam tremolo_param = takes_record(
-    "tremolo", K::Value, vibrato_record, "Make the volume waver: a record of `rate`, `depth` and `delay` (`TREMOLO`).");
-constexpr OpParam pitchenvelope_param = takes_record(
-    "pitchenvelope", K::Value, pitchenvelope_record,
-    "Slide each note's pitch as it starts: a record of `from`, `to`, `time` and `absolute` (`PITCHENVELOPE`).");
-constexpr OpParam fmenvelope_param = takes_record("fmenvelope", K::Value, envelope_record,
-                                                  "How the layer's modulation rises and falls over each note: a record "
-                                                  "of `attack`, `decay`, `sustain` and `release` (`FMENVELOPE`).");
-constexpr OpParam layer_pitchenvelope_param = takes_record(
-    "pitchenvelope", K::Value, pitchenvelope_record,
-    "Slide the layer's pitch as each note starts: a record of `from`, `to`, `time` and `absolute` (`PITCHENVELOPE`).");
-constexpr OpParam sample_param = takes_record("sample", K::Value, sample_record,
-                                              "Play a recorded sound for the layer: a record of `path`, `basenote`, "
-                                              "`loop`, `loopmode` and `pitchmode` (`SAMPLE`).");
-constexpr OpParam wavetable_param = takes_record("wavetable", K::Value, wavetable_record,
-                                                 "Play waves from a file, moving between them: a record of `path`, "
-                                                 "`framesize`, `position` and `morph` (`WAVETABLE`).");
-constexpr OpParam unison_param = takes_record("unison", K::Value, unison_record,
-                                              "Play the layer as several copies at once, a little apart: a record of "
-                                              "`voices`, `detune`, `blend`, `spread` and `phaserandom` (`UNISON`).");
-
 constexpr OpParam layer_fields[] = {
-    wave_param,
+    {"wave", K::Text, R"("sine", "square", "triangle", "sawtooth", "pulse", "noise" or "custom".)"},
     {"volume", K::Number, "How loud the layer is (`VOLUME`)."},
-    detune_param,
-    octave_param,
+    {"detune", K::Number, "How far it is tuned from the note, in cents (`DETUNE`)."},
+    {"octave", K::Number, "How many octaves up or down it plays (`OCTAVE`)."},
     {"duty", K::Number, "A pulse wave's duty cycle (`DUTY`)."},
-    harmonics_param,
-    fmtarget_param,
-    fmdepth_param,
-    fmenvelope_param,
-    feedback_param,
-    layer_pitchenvelope_param,
-    sample_param,
-    wavetable_param,
-    unison_param,
+    {"harmonics", K::List, "A custom wave's harmonics, loudest first (`HARMONICS`)."},
+    {"fmtarget", K::Number, "The layer this one modulates, or -1 to hear it itself (`FMTARGET`)."},
+    {"fmdepth", K::Number, "How much it modulates it (`FMDEPTH`)."},
+    takes_record("fmenvelope", K::Value, envelope_record,
+                 "How the layer's modulation rises and falls over each note: a record of `attack`, `decay`, `sustain` "
+                 "and `release` (`FMENVELOPE`)."),
+    {"feedback", K::Number, "How much it modulates itself (`FEEDBACK`)."},
+    takes_record("pitchenvelope", K::Value, pitchenvelope_record,
+                 "Slide the layer's pitch as each note starts: a record of `from`, `to`, `time` and `absolute` "
+                 "(`PITCHENVELOPE`)."),
+    takes_record("sample", K::Value, sample_record,
+                 "Play a recorded sound for the layer: a record of `path`, `basenote`, `loop`, `loopmode` and "
+                 "`pitchmode` (`SAMPLE`)."),
+    takes_record("wavetable", K::Value, wavetable_record,
+                 "Play waves from a file, moving between them: a record of `path`, `framesize`, `position` and `morph` "
+                 "(`WAVETABLE`)."),
+    takes_record("unison", K::Value, unison_record,
+                 "Play the layer as several copies at once, a little apart: a record of `voices`, `detune`, `blend`, "
+                 "`spread` and `phaserandom` (`UNISON`)."),
 };
 constexpr Refusal layer_refusals[] = {harmonics_are_numbers};
 constexpr RecordSpec layer_record{layer_fields, "instrument(): a layer is a dict",
                                   "instrument(): a layer has no {field:?} (it takes {fields})", layer_refusals};
 
-constexpr OpParam instrument_takes[] = {
-    number_param,
+constexpr OpParam instrument_options[] = {
     {"name", K::Text, "What the instrument is called (`NAME`)."},
     {"volume", K::Number, "How loud it is (`VOLUME`)."},
-    pan_param,
-    percussion_param,
-    fixedfreq_param,
-    envelope_param,
-    filter_param,
-    filterenvelope_param,
-    vibrato_param,
-    tremolo_param,
-    pitchenvelope_param,
-    takes_record("layers", K::List, layer_record,
-                 "Its layers, in place of the ones it has: a list of records, each with the settings of "
-                 "`create_instrument_layer` (`LAYER`)."),
+    {"pan", K::Number, "Where it sits, from -1 (left) to 1 (right) (`PAN`)."},
+    {"percussion", K::Value,
+     "Play as a drum: on, off to play notes again, or how much (`PERCUSSION` / `NOPERCUSSION`)."},
+    {"fixedfreq", K::Number, "Play every note at this frequency, in Hz (`FIXEDFREQ`)."},
+    takes_record(
+        "envelope", K::Value, envelope_record,
+        "How each note rises, holds and fades: a record of `attack`, `decay`, `sustain` and `release` (`ENVELOPE`)."),
+    takes_record("filter", K::Value, filter_record,
+                 "Take some of the sound away: a record of `type` (\"lowpass\", \"highpass\", \"bandpass\" or "
+                 "\"notch\"), `cutoff` and `resonance` (`FILTER`)."),
+    takes_record("filterenvelope", K::Value, filterenvelope_record,
+                 "How the filter's cutoff moves over each note: a record of `attack`, `decay`, `sustain`, `release` "
+                 "and `peak` (`FILTERENVELOPE`)."),
+    takes_record("vibrato", K::Value, vibrato_record,
+                 "Make the pitch waver: a record of `rate`, `depth` and `delay` (`VIBRATO`)."),
+    takes_record("tremolo", K::Value, vibrato_record,
+                 "Make the volume waver: a record of `rate`, `depth` and `delay` (`TREMOLO`)."),
+    takes_record(
+        "pitchenvelope", K::Value, pitchenvelope_record,
+        "Slide each note's pitch as it starts: a record of `from`, `to`, `time` and `absolute` (`PITCHENVELOPE`)."),
 };
 
-constexpr OpParam set_instrument_takes[] = {
-    number_param,
-    {"name", K::Text, "What the instrument is called (`NAME`)."},
-    {"volume", K::Number, "How loud it is (`VOLUME`)."},
-    pan_param,
-    percussion_param,
-    fixedfreq_param,
-    envelope_param,
-    filter_param,
-    filterenvelope_param,
-    vibrato_param,
-    tremolo_param,
-    pitchenvelope_param,
-};
+constexpr auto instrument_takes =
+    joined<OpParam>({number_param}, instrument_options,
+                    {takes_record("layers", K::List, layer_record,
+                                  "Its layers, in place of the ones it has: a list of records, each with the settings "
+                                  "of `create_instrument_layer` (`LAYER`).")});
+
+constexpr auto set_instrument_takes = joined<OpParam>({number_param}, instrument_options);
 constexpr Refusal set_instrument_refuses[] = {
     {none_of<N::name, N::volume, N::pan, N::percussion, N::fixedfreq, N::envelope, N::filter, N::filterenvelope,
              N::vibrato, N::tremolo, N::pitchenvelope>,
@@ -194,33 +152,11 @@ constexpr Refusal set_instrument_refuses[] = {
 
 constexpr OpParam delete_instrument_takes[] = {number_param};
 
-constexpr OpParam create_instrument_layer_takes[] = {
-    number_param,     wave_param,      {"volume", K::Number, "How loud the layer is (`VOLUME`)."},
-    detune_param,     octave_param,    {"duty", K::Number, "A pulse wave's duty cycle (`DUTY`)."},
-    harmonics_param,  fmtarget_param,  fmdepth_param,
-    fmenvelope_param, feedback_param,  layer_pitchenvelope_param,
-    sample_param,     wavetable_param, unison_param,
-};
+constexpr auto create_instrument_layer_takes = joined<OpParam>({number_param}, layer_fields);
 constexpr Refusal create_instrument_layer_refuses[] = {harmonics_are_numbers};
 
-constexpr OpParam set_instrument_layer_takes[] = {
-    number_param,
-    {"index", K::Number, "The layer's place, from 0.", REQUIRED},
-    wave_param,
-    {"volume", K::Number, "How loud the layer is (`VOLUME`)."},
-    detune_param,
-    octave_param,
-    {"duty", K::Number, "A pulse wave's duty cycle (`DUTY`)."},
-    harmonics_param,
-    fmtarget_param,
-    fmdepth_param,
-    fmenvelope_param,
-    feedback_param,
-    layer_pitchenvelope_param,
-    sample_param,
-    wavetable_param,
-    unison_param,
-};
+constexpr auto set_instrument_layer_takes =
+    joined<OpParam>({number_param, {"index", K::Number, "The layer's place, from 0.", REQUIRED}}, layer_fields);
 constexpr Refusal set_instrument_layer_refuses[] = {
     harmonics_are_numbers,
     {none_of<N::wave, N::volume, N::detune, N::octave, N::duty, N::harmonics, N::fmtarget, N::fmdepth, N::fmenvelope,
@@ -239,7 +175,7 @@ constexpr OpParam loadinstruments_takes[] = {
 };
 
 constexpr OpParam saveinstruments_takes[] = {
-    file_param,
+    filename_param,
     {"instrument", K::Number, "Save only this one (`INSTRUMENT`)."},
     {"name", K::Text, "What the bank is called (`NAME`)."},
     {"author", K::Text, "Who made it (`AUTHOR`)."},

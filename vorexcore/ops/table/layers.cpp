@@ -15,8 +15,6 @@ bool not_one_grid(const Given& given) { return given.count({N::from_, N::into}) 
 
 constexpr std::string_view planes[] = {"affine", "perspective", "flat"};
 
-constexpr OpParam from_param{"from", K::Value, "Draw this layer from a grid the program keeps."};
-
 constexpr Refusal map_layers_rise{is_run<N::map_layers, LayerRun::FALLS>,
                                   "{op}(): map_layers run upwards, lowest first"};
 constexpr Refusal map_layers_follow{is_run<N::map_layers, LayerRun::GAPS>,
@@ -31,7 +29,7 @@ constexpr Refusal map_layers_are_layers{
 constexpr OpParam tiles_fields[] = {
     {"index", K::Number, "Its place: 0 is drawn first.", REQUIRED},
     {"name", K::Text, "What the layer is called, for `update_map` to name it by."},
-    from_param,
+    {"from", K::Value, "Draw this layer from a grid the program keeps."},
     {"into", K::Value, "Fill this grid from the BASEMAP's layer."},
 };
 constexpr Refusal tiles_refusals[] = {
@@ -43,7 +41,7 @@ constexpr RecordSpec tiles_record{tiles_fields, "tilemap(): each of tiles is a d
 
 constexpr OpParam meta_fields[] = {
     {"name", K::Text, "What the layer is called.", REQUIRED},
-    from_param,
+    {"from", K::Value, "Draw this layer from a grid the program keeps."},
     {"into", K::Value, "Fill this grid from the BASEMAP's layer."},
 };
 constexpr Refusal meta_refusals[] = {

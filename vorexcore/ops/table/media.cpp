@@ -5,16 +5,18 @@
 namespace vorex::ops::table {
 namespace {
 
+constexpr std::string_view directions[] = {"in", "out"};
 constexpr std::string_view dpad_modes[] = {"joystick", "buttons", "drag"};
-
-constexpr OpParam button_param{"button", K::Text, R"(The button: "A", "UP", "START" …)", REQUIRED};
 
 constexpr OpParam sound_takes[] = {
     {"frequency", K::Number, "How high it is, in Hz.", REQUIRED},
     {"duration", K::Number, "How long it lasts, in ticks.", REQUIRED},
 };
 
-constexpr OpParam loadwav_takes[] = {game_file_param, loaded_name_param};
+constexpr OpParam loadwav_takes[] = {
+    {"filename", K::Text, "The file, in the game folder.", REQUIRED},
+    loaded_name_param,
+};
 
 constexpr OpParam playwav_takes[] = {
     {"name", K::Text, "The sound.", REQUIRED},
@@ -37,9 +39,9 @@ constexpr OpParam playmp3_takes[] = {
 };
 
 constexpr OpParam fademp3_takes[] = {
-    fade_direction_param,
+    {"direction", K::Text, R"("in" or "out" (`IN` / `OUT`).)", REQUIRED, directions},
     {"name", K::Text, "The sound.", REQUIRED},
-    fade_duration_param,
+    {"duration", K::Number, "How long the fade takes, in seconds.", REQUIRED},
 };
 
 constexpr OpParam set_audio_takes[] = {
@@ -88,7 +90,10 @@ constexpr Refusal rumble_refuses[] = {
     {none_of<N::stop, N::duration>, "rumble() needs a duration (milliseconds)"},
 };
 
-constexpr OpParam gamepad_map_takes[] = {button_param, {"key", K::Text, "The key it presses.", REQUIRED}};
+constexpr OpParam gamepad_map_takes[] = {
+    {"button", K::Text, R"(The button: "A", "UP", "START" …)", REQUIRED},
+    {"key", K::Text, "The key it presses.", REQUIRED},
+};
 
 constexpr OpParam gamepad_dpad_takes[] = {
     {"mode", K::Text, R"("joystick", "buttons" or "drag".)", REQUIRED, dpad_modes},
@@ -97,7 +102,7 @@ constexpr OpParam gamepad_dpad_takes[] = {
 constexpr OpParam gamepad_alpha_takes[] = {{"alpha", K::Number, "Opacity, 0-1.", REQUIRED}};
 
 constexpr OpParam gamepad_button_takes[] = {
-    button_param,
+    {"button", K::Text, R"(The button: "A", "UP", "START" …)", REQUIRED},
     {"enabled", K::TrueFalse, "Show the button, or hide it when given off (`ON` / `OFF`)."},
     {"at", K::Coordinate, "Where it goes: `(x, y)`, 0-1 across the screen (`AT`)."},
 };
@@ -108,7 +113,10 @@ constexpr Refusal gamepad_button_refuses[] = {
      "gamepad_button() takes enabled (ON/OFF) or at= (AT): one of them"},
 };
 
-constexpr OpParam gamepad_setimage_takes[] = {button_param, {"image", K::Text, "A loaded image.", REQUIRED}};
+constexpr OpParam gamepad_setimage_takes[] = {
+    {"button", K::Text, R"(The button: "A", "UP", "START" …)", REQUIRED},
+    {"image", K::Text, "A loaded image.", REQUIRED},
+};
 
 constexpr OpSpec rows[] = {
     {{"beep", "Play a short beep."}, "BEEP", "Sound"},

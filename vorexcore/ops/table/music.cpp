@@ -5,18 +5,12 @@
 namespace vorex::ops::table {
 namespace {
 
-constexpr OpParam tempo_param{"tempo", K::Number, "How fast the song goes, in beats a minute (`TEMPO`)."};
+constexpr std::string_view directions[] = {"in", "out"};
+
 constexpr OpParam timesig_param{"timesig", K::Coordinate,
                                 "How many beats a bar has, and which note is a beat: `(beats, unit)` (`TIMESIG`)."};
 constexpr OpParam song_param{"song", K::Text, "The song.", REQUIRED};
 constexpr OpParam pattern_param{"pattern", K::Text, "The pattern's name.", REQUIRED};
-constexpr OpParam channel_param{"channel", K::Number, "The channel it plays on, 1-16 (`CHANNEL`)."};
-constexpr OpParam instrument_param{"instrument", K::Number, "The instrument that plays it (`INSTRUMENT`)."};
-constexpr OpParam generator_param{
-    "generator", K::Function,
-    "A function that gives the notes, asked again each time the song plays (`GENERATOR`); `\"\"` takes it away."};
-constexpr OpParam repeat_param{"repeat", K::TrueFalse,
-                               "Play the notes again until the pattern ends (`REPEAT` / `NOREPEAT`)."};
 constexpr OpParam track_index_param{"index", K::Number, "Which track, from 0.", REQUIRED};
 
 constexpr OpParam track_fields[] = {
@@ -75,9 +69,27 @@ constexpr Refusal step_refusals[] = {
 constexpr RecordSpec step_record{step_fields, "music(): each arrangement step is a dict",
                                  "music(): a arrangement step has no {field} (it takes {fields})", step_refusals, true};
 
+constexpr OpParam song_options[] = {
+    {"tempo", K::Number, "How fast the song goes, in beats a minute (`TEMPO`)."},
+    {"loop", K::TrueFalse, "Start the song again when it ends (`LOOP` / `NOLOOP`)."},
+    timesig_param,
+};
+
+constexpr OpParam track_options[] = {
+    {"channel", K::Number, "The channel it plays on, 1-16 (`CHANNEL`)."},
+    {"instrument", K::Number, "The instrument that plays it (`INSTRUMENT`)."},
+    {"volume", K::Number, "How loud, from 0 to 100 (`VOLUME`)."},
+    {"pan", K::Number, "Where it sits, from -1 (left) to 1 (right) (`PAN`)."},
+    {"track_name", K::Text, "What the track is called (`NAME`)."},
+    {"notes", K::Text, "What it plays, written in MML (`NOTES`)."},
+    {"generator", K::Function,
+     "A function that gives the notes, asked again each time the song plays (`GENERATOR`); `\"\"` takes it away."},
+    {"repeat", K::TrueFalse, "Play the notes again until the pattern ends (`REPEAT` / `NOREPEAT`)."},
+};
+
 constexpr OpParam music_takes[] = {
     {"song", K::Text, "What the song is called.", REQUIRED},
-    tempo_param,
+    {"tempo", K::Number, "How fast the song goes, in beats a minute (`TEMPO`)."},
     {"loop", K::TrueFalse, "Start the song again when it ends (`LOOP`)."},
     timesig_param,
     takes_record("patterns", K::List, pattern_record,
@@ -88,12 +100,7 @@ constexpr OpParam music_takes[] = {
 };
 constexpr Refusal music_refuses[] = {{no_pair<N::timesig>, "music(): timesig is (beats, unit)"}};
 
-constexpr OpParam set_music_takes[] = {
-    song_param,
-    tempo_param,
-    {"loop", K::TrueFalse, "Start the song again when it ends (`LOOP` / `NOLOOP`)."},
-    timesig_param,
-};
+constexpr auto set_music_takes = joined<OpParam>({song_param}, song_options);
 constexpr Refusal set_music_refuses[] = {
     {[](const Given& given) { return !given[N::tempo] && !given.at_all(N::loop) && !given[N::timesig]; },
      "set_music(): give tempo=, loop= or timesig="},
@@ -115,32 +122,9 @@ constexpr OpParam set_music_pattern_takes[] = {
 
 constexpr OpParam delete_music_pattern_takes[] = {song_param, pattern_param};
 
-constexpr OpParam create_track_takes[] = {
-    song_param,
-    pattern_param,
-    channel_param,
-    instrument_param,
-    {"volume", K::Number, "How loud, from 0 to 100 (`VOLUME`)."},
-    pan_param,
-    {"track_name", K::Text, "What the track is called (`NAME`)."},
-    {"notes", K::Text, "What it plays, written in MML (`NOTES`)."},
-    generator_param,
-    repeat_param,
-};
+constexpr auto create_track_takes = joined<OpParam>({song_param, pattern_param}, track_options);
 
-constexpr OpParam set_track_takes[] = {
-    song_param,
-    pattern_param,
-    track_index_param,
-    channel_param,
-    instrument_param,
-    {"volume", K::Number, "How loud, from 0 to 100 (`VOLUME`)."},
-    pan_param,
-    {"track_name", K::Text, "What the track is called (`NAME`)."},
-    {"notes", K::Text, "What it plays, written in MML (`NOTES`)."},
-    generator_param,
-    repeat_param,
-};
+constexpr auto set_track_takes = joined<OpParam>({song_param, pattern_param, track_index_param}, track_options);
 
 constexpr OpParam delete_track_takes[] = {song_param, pattern_param, track_index_param};
 
@@ -192,7 +176,11 @@ constexpr OpParam playmusic_takes[] = {
      "setting."},
 };
 
-constexpr OpParam fademusic_takes[] = {fade_direction_param, song_param, fade_duration_param};
+constexpr OpParam fademusic_takes[] = {
+    {"direction", K::Text, R"("in" or "out" (`IN` / `OUT`).)", REQUIRED, directions},
+    song_param,
+    {"duration", K::Number, "How long the fade takes, in seconds.", REQUIRED},
+};
 
 constexpr OpParam play_takes[] = {
     {"mml", K::Text, "The tune.", REQUIRED},

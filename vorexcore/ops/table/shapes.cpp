@@ -7,89 +7,46 @@ namespace {
 
 constexpr std::string_view slopes[] = {"ne", "nw", "se", "sw", "northeast", "northwest", "southeast", "southwest"};
 
-constexpr OpParam uv_param{"uv", K::Mutation, "A shape whose points are per-vertex texture coordinates (0-1) (`UV`)."};
-constexpr OpParam solid_param{"solid", K::Value,
-                              R"(Give it a collider: on (a circle), or "circle", "box" or "poly" (its real outline).)"};
-constexpr OpParam sprites_param{"sprites", K::List,
-                                "Tags it collides with, as `SOLID SPRITES(...)`; `[]` clears them."};
 constexpr OpParam bbox_param{"bbox", K::Vector,
                              "Collision box, from its top-left to its bottom-right, 0-1 across the shape, so (0, 0) to "
                              "(1, 1) is the whole shape."};
-constexpr OpParam rotate_param{"rotate", K::Number, "Turn it to this many degrees (a pose)."};
-constexpr OpParam polygon_scale_param{"scale", K::NumberOrCoordinate, "Scale it: `(sx, sy)` (1 is actual size)."};
-constexpr OpParam shape_param{"shape", K::Mutation, "The shape: a `vorex.Mutation`.", REQUIRED};
 
-constexpr Refusal solid_names_a_collider{
-    [](const Given& given) {
-        return given.is(N::solid, K::Text) && !given.word(N::solid, {"circle", "box", "poly"});
-    },
-    R"(solid is True, "circle", "box" or "poly", not "{text}")", N::solid};
-constexpr Refusal solid_is_text_or_yes{[](const Given& given) {
-                                           return given[N::solid] && !given.is(N::solid, K::Text) &&
-                                                  !given.is(N::solid, K::TrueFalse);
-                                       },
-                                       "solid is True or a shape name, not {kind}", N::solid};
-constexpr Refusal sprites_need_solid{
-    [](const Given& given) { return given[N::sprites] && (!given[N::solid] || given.no(N::solid)); },
-    "sprites= goes with solid= (`SOLID SPRITES(...)`)"};
-constexpr Refusal uv_is_shape{no_shape<N::uv>, "uv: a shape to bind is a vorex.Mutation, not a bare list of points"};
 constexpr Refusal shape_is_shape{no_shape<N::shape>,
                                  "shape: a shape to bind is a vorex.Mutation, not a bare list of points"};
 
-constexpr OpParam set_polygon_takes[] = {
-    {"id", K::Number, "Polygon number.", REQUIRED},
-    {"bind", K::Mutation, "The shape whose points are the polygon's vertices (`BIND`)."},
-    uv_param,
+constexpr OpParam look_options[] = {
+    {"uv", K::Mutation, "A shape whose points are per-vertex texture coordinates (0-1) (`UV`)."},
     {"texture", K::Text, "An image to texture the shape with."},
-    fill_param,
+    {"fill", K::Number, "Fill palette index (or colour)."},
     {"color", K::Number, "Outline palette index (or colour)."},
     {"layer", K::Number, "The layer it draws above."},
-    z_order_param,
-    solid_param,
-    sprites_param,
-    {"ghost", K::TrueFalse, "Drop its collider (`GHOST`)."},
-    one_way_param,
-    tag_param,
-    bbox_param,
-    {"shader", K::Text, "Run a shader over it."},
-    shader_params_param,
-    clear_shader_param,
-    sync_param,
-    sync_room_param,
-    alpha_param,
-    location_param,
-    {"visible", K::TrueFalse, "Show it, or hide it when given off."},
-    rotate_param,
-    rotate_origin_param,
-    polygon_scale_param,
-    scale_to_param,
-    flip_x_param,
-    flip_y_param,
-    origin_param,
-    behavior_param,
-    behavior_params_param,
-    remove_behavior_param,
-    clear_behaviors_param,
-    {"velocity", K::Coordinate, "Set its velocity: `(vx, vy)`."},
-    max_velocity_param,
-    clear_max_velocity_param,
-    max_acceleration_param,
-    clear_max_acceleration_param,
-    {"pattern", K::Text, "Run a pattern."},
-    pattern_params_param,
-    {"clear_pattern", K::TrueFalse, "Stop its pattern."},
-    {"parent", K::Number, "Attach to a sprite."},
-    parent_polygon_param,
-    rigid_param,
-    clear_parent_param,
-    reset_param,
+    {"z_order", K::Number, "Draw order within the layer (`ZORDER`)."},
+    {"solid", K::Value, R"(Give it a collider: on (a circle), or "circle", "box" or "poly" (its real outline).)"},
+    {"sprites", K::List, "Tags it collides with, as `SOLID SPRITES(...)`; `[]` clears them."},
 };
-constexpr Refusal set_polygon_refuses[] = {
-    {no_shape<N::bind>, "bind: a shape to bind is a vorex.Mutation, not a bare list of points"},
-    solid_names_a_collider,
-    solid_is_text_or_yes,
-    sprites_need_solid,
-    uv_is_shape,
+
+constexpr OpParam pose_options[] = {
+    {"rotate", K::Number, "Turn it to this many degrees (a pose)."},
+    rotate_origin_param,
+    {"scale", K::NumberOrCoordinate, "Scale it: `(sx, sy)` (1 is actual size)."},
+    {"scale_to", K::Coordinate, "Scale it to `(width, height)` pixels (`SCALETO`)."},
+    {"flip_x", K::TrueFalse, "Mirror horizontally."},
+    {"flip_y", K::TrueFalse, "Mirror vertically."},
+    {"origin", K::Coordinate, "The anchor it is placed by, 0-1 across its extent."},
+};
+
+constexpr Refusal emitparticle_refuses[] = {
+    {[](const Given& given) {
+         return given.is(N::solid, K::Text) && !given.word(N::solid, {"circle", "box", "poly"});
+     },
+     R"(solid is True, "circle", "box" or "poly", not "{text}")", N::solid},
+    {[](const Given& given) {
+         return given[N::solid] && !given.is(N::solid, K::Text) && !given.is(N::solid, K::TrueFalse);
+     },
+     "solid is True or a shape name, not {kind}", N::solid},
+    {[](const Given& given) { return given[N::sprites] && (!given[N::solid] || given.no(N::solid)); },
+     "sprites= goes with solid= (`SOLID SPRITES(...)`)"},
+    {no_shape<N::uv>, "uv: a shape to bind is a vorex.Mutation, not a bare list of points"},
     shader_params_need_shader,
     shader_or_clear,
     one_way_names_a_side,
@@ -103,85 +60,43 @@ constexpr Refusal set_polygon_refuses[] = {
     max_acceleration_or_clear,
     pattern_or_clear,
     pattern_params_need_pattern,
-    one_parent,
-    rigid_needs_parent,
-    room_needs_sync,
 };
+
+constexpr auto set_polygon_takes = joined<OpParam>(
+    {{"id", K::Number, "Polygon number.", REQUIRED},
+     {"bind", K::Mutation, "The shape whose points are the polygon's vertices (`BIND`)."}},
+    look_options, {{"ghost", K::TrueFalse, "Drop its collider (`GHOST`)."}, one_way_param, tag_param, bbox_param},
+    shader_options, sync_options,
+    {alpha_param,
+     {"location", K::Coordinate, "Place it: `(x, y)` is where its ORIGIN goes."},
+     {"visible", K::TrueFalse, "Show it, or hide it when given off."}},
+    pose_options, behavior_options, speed_options, pattern_options, parent_options, {reset_param});
+constexpr auto set_polygon_refuses =
+    joined<Refusal>({{no_shape<N::bind>, "bind: a shape to bind is a vorex.Mutation, not a bare list of points"}},
+                    emitparticle_refuses, {one_parent, rigid_needs_parent, room_needs_sync});
 
 constexpr OpParam show_polygon_takes[] = {{"id", K::Number, "Polygon number.", REQUIRED}};
 
-constexpr OpParam emitparticle_takes[] = {
-    {"at", K::Coordinate, "Where it starts: `(x, y)`.", REQUIRED},
-    {"source", K::Value, "An image name, or a `vorex.Mutation` whose copy the particle is.", REQUIRED},
-    {"tag", K::Text, "Its tag.", REQUIRED},
-    {"motion", K::Text, "The behavior or pattern that drives it.", REQUIRED},
-    {"ticks", K::Number, "How many ticks it lives.", REQUIRED},
-    takes_record("params", K::Value, values_record, "Values for the pattern's or behavior's `@parameters`, by name."),
-    {"frame", K::Number, "Spritesheet frame (an image particle only; a shape has no frames)."},
-    uv_param,
-    {"texture", K::Text, "An image to texture the shape with."},
-    fill_param,
-    {"color", K::Number, "Outline palette index (or colour)."},
-    {"layer", K::Number, "The layer it draws above."},
-    z_order_param,
-    solid_param,
-    sprites_param,
-    one_way_param,
-    bbox_param,
-    {"shader", K::Text, "Run a shader over it."},
-    shader_params_param,
-    clear_shader_param,
-    alpha_param,
-    rotate_param,
-    rotate_origin_param,
-    polygon_scale_param,
-    scale_to_param,
-    flip_x_param,
-    flip_y_param,
-    origin_param,
-    behavior_param,
-    behavior_params_param,
-    remove_behavior_param,
-    clear_behaviors_param,
-    {"velocity", K::Coordinate, "Set its velocity: `(vx, vy)`."},
-    max_velocity_param,
-    clear_max_velocity_param,
-    max_acceleration_param,
-    clear_max_acceleration_param,
-    {"pattern", K::Text, "Run a pattern."},
-    pattern_params_param,
-    {"clear_pattern", K::TrueFalse, "Stop its pattern."},
-};
-constexpr Refusal emitparticle_refuses[] = {
-    solid_names_a_collider,
-    solid_is_text_or_yes,
-    sprites_need_solid,
-    uv_is_shape,
-    shader_params_need_shader,
-    shader_or_clear,
-    one_way_names_a_side,
-    one_way_is_text_or_no,
-    pivot_needs_rotate,
-    pivot_is_pair,
-    scale_to_is_pair,
-    clear_behaviors_stands_alone,
-    behavior_params_need_behavior,
-    max_velocity_or_clear,
-    max_acceleration_or_clear,
-    pattern_or_clear,
-    pattern_params_need_pattern,
-};
+constexpr auto emitparticle_takes = joined<OpParam>(
+    {{"at", K::Coordinate, "Where it starts: `(x, y)`.", REQUIRED},
+     {"source", K::Value, "An image name, or a `vorex.Mutation` whose copy the particle is.", REQUIRED},
+     {"tag", K::Text, "Its tag.", REQUIRED},
+     {"motion", K::Text, "The behavior or pattern that drives it.", REQUIRED},
+     {"ticks", K::Number, "How many ticks it lives.", REQUIRED},
+     takes_record("params", K::Value, values_record, "Values for the pattern's or behavior's `@parameters`, by name."),
+     {"frame", K::Number, "Spritesheet frame (an image particle only; a shape has no frames)."}},
+    look_options, {one_way_param, bbox_param}, shader_options, {alpha_param}, pose_options, behavior_options,
+    speed_options, pattern_options);
 
 constexpr OpParam set_mutationpoint_takes[] = {
-    shape_param,
+    {"shape", K::Mutation, "The shape: a `vorex.Mutation`.", REQUIRED},
     {"index", K::Number, "Which point, from 0.", REQUIRED},
     {"at", K::Coordinate, "Where it goes: `(x, y)`.", REQUIRED},
 };
 constexpr Refusal set_mutationpoint_refuses[] = {shape_is_shape};
 
-constexpr OpParam set_mutation_behavior_takes[] = {
-    shape_param, behavior_param, behavior_params_param, remove_behavior_param, clear_behaviors_param,
-};
+constexpr auto set_mutation_behavior_takes =
+    joined<OpParam>({{"shape", K::Mutation, "The shape: a `vorex.Mutation`.", REQUIRED}}, behavior_options);
 constexpr Refusal set_mutation_behavior_refuses[] = {
     shape_is_shape,
     clear_behaviors_stands_alone,

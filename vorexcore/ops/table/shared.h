@@ -1,5 +1,8 @@
 // What the tables of several families have in common.
 #pragma once
+#include <algorithm>
+#include <array>
+
 #include "vorexcore/ops/given.h"
 #include "vorexcore/ops/records.h"
 
@@ -13,6 +16,15 @@ inline constexpr bool REQUIRED = true, OPTIONAL = false, IN_MEMORYBUFFER = true;
 /// Values for the @parameters of a behaviour, a pattern or a shader, under any names.
 inline constexpr RecordSpec values_record{{}, "{option} is a dict of parameter values, not {kind}", {}};
 
+/// The lists, one after the other.
+template <class Item, std::size_t... sizes>
+constexpr auto joined(const Item (&... lists)[sizes]) {
+    std::array<Item, (sizes + ...)> all{};
+    auto next = all.begin();
+    ((next = std::ranges::copy(lists, next).out), ...);
+    return all;
+}
+
 // ---- parameters ----
 
 /// An option that is a record; with the kind List, a list of them.
@@ -22,64 +34,59 @@ constexpr OpParam takes_record(std::string_view name, ParamKind kind, const Reco
 
 inline constexpr std::string_view directions[] = {"in", "out"};
 
-inline constexpr OpParam fill_param{"fill", K::Number, "Fill palette index (or colour)."};
-inline constexpr OpParam game_file_param{"filename", K::Text, "The file, in the game folder.", REQUIRED};
 inline constexpr OpParam loaded_name_param{"name", K::Text, "The name it is used by.", REQUIRED};
 inline constexpr OpParam alpha_param{"alpha", K::Number, "Opacity, 0-1."};
-inline constexpr OpParam scale_param{"scale", K::NumberOrCoordinate, "Scale: `(sx, sy)` (1 is actual size)."};
-inline constexpr OpParam scale_to_param{"scale_to", K::Coordinate, "Scale it to `(width, height)` pixels (`SCALETO`)."};
-inline constexpr OpParam flip_x_param{"flip_x", K::TrueFalse, "Mirror horizontally."};
-inline constexpr OpParam flip_y_param{"flip_y", K::TrueFalse, "Mirror vertically."};
 inline constexpr OpParam which_one_param{"name", K::Value, "Which one.", REQUIRED};
-inline constexpr OpParam file_param{"filename", K::Text, "The file.", REQUIRED};
+inline constexpr OpParam filename_param{"filename", K::Text, "The file.", REQUIRED};
 inline constexpr OpParam rotate_origin_param{"rotate_origin", K::Coordinate,
                                              "The point it turns about, 0-1 across its extent."};
-inline constexpr OpParam z_order_param{"z_order", K::Number, "Draw order within the layer (`ZORDER`)."};
 inline constexpr OpParam tag_param{
     "tag", K::Text,
     "A name for the kind of thing it is (\"wall\", \"coin\"), shared by as many sprites as you like: another sprite "
     "collides with it by listing this tag in its `sprites`, and collision handlers, `spritetag`, `spritecollision` and "
     "`spritetouching` give or match it (`TAG`)."};
-inline constexpr OpParam location_param{"location", K::Coordinate, "Place it: `(x, y)` is where its ORIGIN goes."};
-inline constexpr OpParam origin_param{"origin", K::Coordinate, "The anchor it is placed by, 0-1 across its extent."};
-inline constexpr OpParam behavior_param{"behavior", K::Text, "Attach a behavior."};
-inline constexpr OpParam behavior_params_param =
-    takes_record("behavior_params", K::Value, values_record, "Values for the behavior's `@parameters`, by name.");
-inline constexpr OpParam remove_behavior_param{
-    "remove_behavior", K::TextOrTexts,
-    "Remove a behavior, or a list of them (`BEHAVIOR DELETE`). Removed before `behavior=` is added."};
-inline constexpr OpParam clear_behaviors_param{"clear_behaviors", K::TrueFalse,
-                                               "Remove every behavior (`BEHAVIOR NONE`)."};
-inline constexpr OpParam pattern_params_param =
-    takes_record("pattern_params", K::Value, values_record, "Values for the pattern's `@parameters`, by name.");
-inline constexpr OpParam parent_polygon_param{"parent_polygon", K::Number,
-                                              "Attach to a bound polygon (`PARENT POLYGON`)."};
-inline constexpr OpParam rigid_param{"rigid", K::TrueFalse, "Orbit and turn with the parent, not just follow it."};
-inline constexpr OpParam clear_parent_param{"clear_parent", K::TrueFalse, "Detach from the parent (`PARENT NONE`)."};
-inline constexpr OpParam max_velocity_param{"max_velocity", K::Coordinate, "Cap its speed per axis: `(x, y)`."};
-inline constexpr OpParam clear_max_velocity_param{"clear_max_velocity", K::TrueFalse,
-                                                  "Remove its speed cap (`MAXVELOCITY NONE`)."};
-inline constexpr OpParam max_acceleration_param{"max_acceleration", K::Coordinate,
-                                                "Cap its acceleration per axis: `(x, y)`."};
-inline constexpr OpParam clear_max_acceleration_param{"clear_max_acceleration", K::TrueFalse,
-                                                      "Remove its acceleration cap (`MAXACCELERATION NONE`)."};
 inline constexpr OpParam reset_param{"reset", K::TrueFalse,
                                      "Clear velocity, acceleration, pose, behaviors and pattern (`RESET`)."};
 inline constexpr OpParam one_way_param{
     "one_way", K::Value, R"(Solid from one side only: "top", "bottom", "left" or "right"; off for `ONEWAY OFF`.)"};
-inline constexpr OpParam shader_params_param = takes_record(
-    "shader_params", K::Value, values_record,
-    "Values for the shader's `@parameters`, by name: a number for a USE NUMBER, three or four numbers from 0 to 1 for "
-    "a USE COLOR, a picture's name for a USE IMAGE. A name the shader doesn't have is an error.");
-inline constexpr OpParam clear_shader_param{"clear_shader", K::TrueFalse, "Remove its shader (`SHADER NONE`)."};
-inline constexpr OpParam sync_param{
-    "sync", K::TrueFalse, "Multiplayer: broadcast it to every player when on (`SYNC`), or stop when off (`NOSYNC`)."};
-inline constexpr OpParam sync_room_param{"sync_room", K::Text,
-                                         R"(Multiplayer: broadcast it only within this room (`SYNC("room")`).)"};
-inline constexpr OpParam fade_direction_param{"direction", K::Text, R"("in" or "out" (`IN` / `OUT`).)", REQUIRED,
-                                              directions};
-inline constexpr OpParam fade_duration_param{"duration", K::Number, "How long the fade takes, in seconds.", REQUIRED};
-inline constexpr OpParam pan_param{"pan", K::Number, "Where it sits, from -1 (left) to 1 (right) (`PAN`)."};
+
+inline constexpr OpParam behavior_options[] = {
+    {"behavior", K::Text, "Attach a behavior."},
+    takes_record("behavior_params", K::Value, values_record, "Values for the behavior's `@parameters`, by name."),
+    {"remove_behavior", K::TextOrTexts,
+     "Remove a behavior, or a list of them (`BEHAVIOR DELETE`). Removed before `behavior=` is added."},
+    {"clear_behaviors", K::TrueFalse, "Remove every behavior (`BEHAVIOR NONE`)."},
+};
+inline constexpr OpParam pattern_options[] = {
+    {"pattern", K::Text, "Run a pattern."},
+    takes_record("pattern_params", K::Value, values_record, "Values for the pattern's `@parameters`, by name."),
+    {"clear_pattern", K::TrueFalse, "Stop its pattern."},
+};
+inline constexpr OpParam parent_options[] = {
+    {"parent", K::Number, "Attach to a sprite."},
+    {"parent_polygon", K::Number, "Attach to a bound polygon (`PARENT POLYGON`)."},
+    {"rigid", K::TrueFalse, "Orbit and turn with the parent, not just follow it."},
+    {"clear_parent", K::TrueFalse, "Detach from the parent (`PARENT NONE`)."},
+};
+inline constexpr OpParam speed_options[] = {
+    {"velocity", K::Coordinate, "Set its velocity: `(vx, vy)`."},
+    {"max_velocity", K::Coordinate, "Cap its speed per axis: `(x, y)`."},
+    {"clear_max_velocity", K::TrueFalse, "Remove its speed cap (`MAXVELOCITY NONE`)."},
+    {"max_acceleration", K::Coordinate, "Cap its acceleration per axis: `(x, y)`."},
+    {"clear_max_acceleration", K::TrueFalse, "Remove its acceleration cap (`MAXACCELERATION NONE`)."},
+};
+inline constexpr OpParam shader_options[] = {
+    {"shader", K::Text, "Run a shader over it."},
+    takes_record(
+        "shader_params", K::Value, values_record,
+        "Values for the shader's `@parameters`, by name: a number for a USE NUMBER, three or four numbers from 0 to 1 "
+        "for a USE COLOR, a picture's name for a USE IMAGE. A name the shader doesn't have is an error."),
+    {"clear_shader", K::TrueFalse, "Remove its shader (`SHADER NONE`)."},
+};
+inline constexpr OpParam sync_options[] = {
+    {"sync", K::TrueFalse, "Multiplayer: broadcast it to every player when on (`SYNC`), or stop when off (`NOSYNC`)."},
+    {"sync_room", K::Text, R"(Multiplayer: broadcast it only within this room (`SYNC("room")`).)"},
+};
 
 // ---- refusals ----
 
