@@ -285,7 +285,6 @@ struct Costs {
 };
 
 Costs costs_of(pid_t pid) {
-    Costs costs;
     std::ifstream stat(fmt::format("/proc/{}/stat", pid));
     std::string line;
     std::getline(stat, line);

@@ -31,13 +31,32 @@ function(vorex_sources result)
   set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# A library of those files:
+# Reading headers is most of the compile time, so those that nearly every file needs and that rarely change are
+# compiled once. Each set stands in cmake/precompiled/. The `clang` preset does without, and so finds a missing include.
+function(vorex_precompiled set)
+  file(CONFIGURE OUTPUT precompiled_${set}.cpp CONTENT "")
+  add_library(precompiled-${set} OBJECT EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/precompiled_${set}.cpp)
+  target_link_libraries(precompiled-${set} PRIVATE project_options ${ARGN})
+  target_compile_options(precompiled-${set} PRIVATE -pthread)
+  target_precompile_headers(precompiled-${set} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/precompiled/${set}.h)
+endfunction()
+function(vorex_use_precompiled target set)
+  if(set AND NOT CMAKE_DISABLE_PRECOMPILE_HEADERS)
+    target_compile_options(${target} PRIVATE -pthread)  # some libraries ask for it, and both sides must agree
+    target_precompile_headers(${target} REUSE_FROM precompiled-${set})
+  endif()
+endfunction()
+vorex_precompiled(standard)
+vorex_precompiled(records)
+
+# A library of the folder's files. Its CMakeLists.txt may set PRECOMPILED to another set, or to none.
 #   vorex_module(vorexrecord USES vorexerror fmt)
 function(vorex_module name)
   cmake_parse_arguments(module "" "" "USES" ${ARGN})
   vorex_sources(sources)
   add_library(${name} STATIC ${sources})
   target_link_libraries(${name} PUBLIC project_options ${module_USES})
+  vorex_use_precompiled(${name} "${PRECOMPILED}")
 endfunction()
 
 # Turns a file into an array of bytes that the program carries with it:

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Runs clang-tidy by hand, over all modules or those whose path matches: scripts/tidy.sh vorexcore/net
-# Needs Debian's clang-16 and clang-tidy-16. Editors can use build/clang/compile_commands.json, too.
+# Needs Debian's clang-tidy-16. Editors can use build/clang/compile_commands.json, too.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 cmake --preset clang >/dev/null

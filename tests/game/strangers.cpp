@@ -3,6 +3,7 @@
 #include <list>
 
 #include "running_server.h"
+#include "tests/support/sanitizers.h"
 #include "vorexcore/net/wire/frame.h"
 
 namespace vorex {
@@ -145,7 +146,7 @@ TEST(AFile, thatMayNotGrowFailsAsOnAFullDisk) {
 }
 
 // The sanitizers' allocators end the process when they run out.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifndef VOREX_SANITIZED
 TEST(AProgram, thatUsesUpTheMemoryEndsAlone) {
     RunningServer server(saves + R"(
 SUB Hoard()

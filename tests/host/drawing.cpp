@@ -13,11 +13,16 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-/// The last command that is no beginning or end of a frame, without quotes and absent fields.
+bool loads_built_in_font(const GfxCommand& command) {
+    const auto* font = command.value.get_if<GfxCommand::LoadFont>();
+    return font && font->name.starts_with("IBM");
+}
+
+/// The last command of the statement's own, without quotes and absent fields.
 std::string last_command(TestBasic& game) {
     std::string last;
     for (const GfxCommand& command : game.screen->take())
-        if (!command.value.get_if<GfxCommand::BeginFrame>() && !command.value.get_if<GfxCommand::EndFrame>())
+        if (!command.value.is_any<GfxCommand::BeginFrame, GfxCommand::EndFrame>() && !loads_built_in_font(command))
             last = record::to_json(command);
     return std::regex_replace(last, std::regex(R"re(,"\w+":null|"cmd":|")re"), "");
 }

@@ -39,7 +39,7 @@ TEST(Maps, ofTheHostReachTheirRoomAndThoseOfAPlayerOnlyThem) {
 
 TEST(Maps, areBackForEveryoneWhenTheHostsSceneEnds) {
     const std::string scene = cave + "; SetLayer 2; CreateLayer 5; CreateTilemap 5 CAVE";
-    const std::string heard = scene + "; DestroyTilemap 5; " + town + "; SetLayer 2";
+    const std::string heard = scene + "; DestroyLayer; DestroyLayer; " + town + "; SetLayer 2";
     play({{0, "CREATE MAP \"town\" AS LAYER 1\nCREATE LAYER 2, 8, 8", town + "; CreateLayer 2",
            town + "; CreateLayer 2"},
           {0, R"(BEGIN SCENE "visit"
