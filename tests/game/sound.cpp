@@ -59,6 +59,29 @@ END IF)" + stay);
     }
 }
 
+TEST(PlayingAlone, aScriptReachesShadersSongsAndInstruments) {
+    const auto game = make_folder_with({{"main.py", R"(import vorex
+vorex.shader("glow", """
+    USE NUMBER a
+    WHEN DRAWING
+        SET COLOR = IMAGE * a
+    END WHEN
+""")
+def notes(pattern, track, repeat): return "cde"[int(repeat)]
+vorex.instrument(70, envelope={"attack": 0.3}, layers=[{"wave": "sine", "sample": {"path": "", "loop": [1, 2]}}])
+vorex.music("Theme", patterns=[{"name": "p", "tracks": [{"generator": notes}], "audio": "choir"}],
+            arrangement=["p", {"pattern": "p", "repeat": 3}])
+vorex.playmusic("theme", loop=False)
+vorex.mute_track("theme", "p", 1, muted=False)
+)"}});
+    Process alone("play-alone", {game.path()});
+    EXPECT_EQ(alone.status(), 1);
+    for (const char* part :
+         {"let balpha_out = (IMAGE * a);", R"("cmd":"LoadInstrument","number":70)", R"(\"notes\":\"e\")",
+          R"("handles":["CHOIR"])", R"("loop_override":false)", "UNMUTE TRACK error at main.py:13"})
+        EXPECT_THAT(alone.output(), HasSubstr(part));
+}
+
 TEST(PlayingAlone, showsSoundAndVideo) {
     const auto game = make_folder_with({{"shot.wav", "abc"}, {"intro.mp4", "abc"}, {"main.bas", R"(
 LOADWAV "shot.wav", "shot"

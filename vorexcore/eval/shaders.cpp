@@ -139,7 +139,9 @@ Result<> define_shader(ExecContext& context, std::string name, std::string_view 
     const std::string text = fmt::format("SHADER \"\"\n{}\nEND SHADER\n", source);
     const ParsedText parsed = classic_grammar().parse(classic::program, text);
     if (!parsed) {
-        context.report(Report::shader_source_unreadable, {format_parse_error(parsed.error().text), function});
+        std::vector<LineOrigin> origins;  // the author counts lines without the one that was put in front
+        for (std::uint64_t line = 0; line < parsed.error().line; ++line) origins.push_back({function, line});
+        context.report(Report::shader_source_unreadable, {format_parse_error(parsed.error().text, origins), function});
         return {};
     }
     Pair block = parsed.pair();

@@ -1,6 +1,6 @@
 // Texts in Vorex BASIC: statements, and the body of a shader.
+#include "vorexcore/eval/shaders.h"
 #include "vorexcore/eval/snippets.h"
-#include "vorexcore/exec/unbuilt.h"
 #include "vorexcore/script/helper.h"
 #include "vorexerror/report.h"
 
@@ -19,7 +19,7 @@ Answer basic(HelperCall& call) {
 }
 
 Answer shader(HelperCall& call) {
-    report_unbuilt(call.context, "SHADER");
+    TRY(define_shader(call.context, display(call["name"]), display(call["source"]), "vorex.shader"));
     return {};
 }
 
