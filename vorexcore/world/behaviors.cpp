@@ -217,6 +217,7 @@ void SpriteWorld::World::take_back_swing(Sprite& sprite) {
 }
 
 void SpriteWorld::World::note_commands(Sprite& sprite) {
+    const bool handled = sprite.handles;
     sprite.runs = sprite.looks = sprite.handles = false;
     for (const RunningCommand& command : sprite.commands) {
         sprite.runs = sprite.runs || !command.rests();
@@ -224,9 +225,11 @@ void SpriteWorld::World::note_commands(Sprite& sprite) {
         sprite.handles = sprite.handles || command.get<run::Collision>();
     }
     sprite.ends = std::ranges::any_of(sprite.attachments, [](auto& one) { return one.last_tick.has_value(); });
+    if (sprite.handles == handled) return;
     if (sprite.handles) {
         handlers.insert(&sprite);
-    } else if (handlers.erase(&sprite)) {
+    } else {
+        handlers.erase(&sprite);
         sprite.contacts.clear();
     }
 }

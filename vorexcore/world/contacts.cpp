@@ -67,7 +67,7 @@ std::vector<Found> touched_boundaries(SpriteWorld::World& world, const Sprite& s
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.boundary == &one; })) return;
         touched_edges(one, wide, [&](Edge edge) { all.push_back({&one, nullptr, edge}); });
     });
-    std::ranges::stable_sort(all, {}, [](const Found& found) { return found.boundary->number; });
+    if (all.size() > 1) std::ranges::stable_sort(all, {}, [](const Found& found) { return found.boundary->number; });
     return all;
 }
 
@@ -87,7 +87,7 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.sprite == &other; })) return;
         all.push_back({nullptr, &other, met_edge(wide, there)});
     });
-    std::ranges::stable_sort(all, {}, [](const Found& found) { return found.sprite->id; });
+    if (all.size() > 1) std::ranges::stable_sort(all, {}, [](const Found& found) { return found.sprite->id; });
     return all;
 }
 
@@ -142,15 +142,9 @@ void SpriteWorld::World::find_contacts(Sprite& sprite) {
     sprite.contacts = std::move(now);
 }
 
-void SpriteWorld::World::find_contacts() {
+void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
     if (handlers.empty()) return;
-    std::vector<Sprite*> concerned;
-    std::size_t sleepers = 0;
-    for (Sprite* sprite : handlers)
-        if (sprite->awake)
-            concerned.push_back(sprite);
-        else
-            ++sleepers;
+    const std::size_t sleepers = handlers.size() - concerned.size();
     // Sleepers meet only what is awake, or was when they met it.
     const auto met = [this](const Contact& contact) {
         const Sprite* other = contact.other ? find(*contact.other) : nullptr;
@@ -166,9 +160,11 @@ void SpriteWorld::World::find_contacts() {
                 grid.near(widened(one.sprite->box), [&](Sprite& other) {
                     if (other.handles && !other.awake) concerned.push_back(&other);
                 });
-    std::ranges::sort(concerned, {}, &Sprite::id);
-    concerned.erase(std::unique(concerned.begin(), concerned.end()), concerned.end());
-    for (Sprite* sprite : concerned) find_contacts(*sprite);
+    if (sleepers || !awake_sorted) {
+        std::ranges::sort(concerned, {}, &Sprite::id);
+        concerned.erase(std::unique(concerned.begin(), concerned.end()), concerned.end());
+    }
+    each_searching(concerned, [this](Sprite& sprite) { find_contacts(sprite); });
 
     for (const CollisionPhase phase : {CollisionPhase::On, CollisionPhase::After})
         for (const Begun& one : begun) {

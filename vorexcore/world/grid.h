@@ -5,163 +5,204 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "vorexcore/world/sprite.h"
 
 namespace vorex {
 
-/// A square of cells, at most two each way.
-struct GridCells {
-    std::int32_t x = 0, y = 0;
-    std::uint8_t level = 0;  // the side of its cells is 64 pixels, doubled that many times
-    std::uint8_t columns = 0, rows = 0;
+struct GridCell {
+    static constexpr std::uint8_t nowhere = 255;
 
-    bool operator==(const GridCells&) const = default;
-    int count() const { return columns * rows; }
+    std::int32_t x = 0, y = 0;
+    std::uint8_t level = nowhere;  // its side is 64 pixels, doubled that many times
+
+    bool operator==(const GridCell&) const = default;
 };
 
-/// What the grid keeps on each thing; it fills one line of the processor's cache.
+/// What the grid keeps on each thing.
 struct GridPlace {
     CollisionBox area;  // where the thing may be met
-    GridCells cells;
-    std::array<std::uint32_t, 4> places{};  // in the lists of its cells
-    std::uint32_t seen = 0;
+    GridCell cell;
+    std::uint32_t index = 0;  // in the bucket of its cell
 };
-static_assert(sizeof(GridPlace) == 64);
 
-/// Each thing lies in the cells that it touches, which are as large as itself, so that it is never in more than four.
-/// All cells share a table of lists. A thing has a GridPlace called `in_grid`.
+/// Each thing lies in one cell, which is at least as large as itself: that of its top left corner. So a search also
+/// looks as far up and to the left as the largest thing reaches. A thing has a GridPlace called `in_grid`.
+///
+/// In a big world little of this is in the processor's cache, and the time goes into waiting for memory. So a bucket is
+/// one line of that cache, and what will be needed is asked for early and together.
 template <class Thing>
 class NearbyGrid {
 public:
     /// Moves a thing to where it is now, or puts it in.
     void place(Thing& thing, const CollisionBox& area) {
-        GridPlace& place = thing.in_grid;
-        place.area = area;
-        const GridCells cells = cells_of(area), &old = place.cells;
-        // Once it lies in more cells than it needs it stays there, so that a moving thing changes them rarely.
-        if (cells.level == old.level && cells.x >= old.x && cells.y >= old.y &&
-            cells.x + cells.columns <= old.x + old.columns && cells.y + cells.rows <= old.y + old.rows)
-            return;
-        remove(thing);
-        place.cells = cells;
-        ++at_level[cells.level];
-        used_levels |= 1u << cells.level;
-        if (++things > lists.size()) grow();
-        put_in(thing);
+        place_soon(thing, area);
+        finish_placing();
+    }
+    /// The same for many in a row. Nothing else may be done with the grid until `finish_placing`.
+    void place_soon(Thing& thing, const CollisionBox& area) {
+        thing.in_grid.area = area;
+        const double width = area.x2 - area.x1, height = area.y2 - area.y1;
+        const std::uint8_t level = level_of(std::max(width, height));
+        Place& reach = levels[level].reach;
+        reach = {std::max(reach.x, width), std::max(reach.y, height)};
+        const GridCell cell{cell_of(area.x1, level), cell_of(area.y1, level), level};
+        if (cell == thing.in_grid.cell) return;
+        __builtin_prefetch(&bucket_of(thing.in_grid.cell));
+        __builtin_prefetch(&bucket_of(cell));
+        moves.push_back({&thing, cell});
+        if (moves.size() == 16) finish_placing();
+    }
+    void finish_placing() {
+        for (const auto& [thing, cell] : moves) {
+            ++levels[cell.level].things;
+            used_levels |= 1u << cell.level;
+            take_out(*thing);
+            thing->in_grid.cell = cell;
+            if (++things > buckets.size()) grow();
+            bucket_of(cell).add(*thing);
+        }
+        moves.clear();
     }
     void remove(Thing& thing) {
-        const GridCells cells = thing.in_grid.cells;
-        if (!cells.count()) return;
-        for (int i = 0; i < cells.count(); ++i) {
-            auto& list = list_of(cells, i);
-            const std::uint32_t gap = thing.in_grid.places[i], last = std::uint32_t(list.size() - 1);
-            Thing* const moved = list[gap] = list[last];
-            list.pop_back();
-            const GridCells& others = moved->in_grid.cells;
-            for (int j = 0; gap != last && j < others.count(); ++j)
-                if (moved->in_grid.places[j] == last && &list_of(others, j) == &list) {
-                    moved->in_grid.places[j] = gap;
-                    break;
-                }
-        }
-        thing.in_grid.cells = {};
-        if (!--at_level[cells.level]) used_levels &= ~(1u << cells.level);
-        --things;
+        const std::uint8_t level = thing.in_grid.cell.level;
+        take_out(thing);
+        if (level != GridCell::nowhere && !levels[level].things) levels[level].reach = {};
     }
-    /// Visits each thing whose area the box touches, once and in no order. The visit must not search or change
-    /// anything.
+
+    /// Visits each thing whose area the box touches, once and in no order. The visit must not change the grid.
     template <class Visit>
-    void near(const CollisionBox& box, Visit visit) {
-        if (++search == 0) {
-            for (auto& list : lists)
-                for (Thing* thing : list) thing->in_grid.seen = 0;
-            search = 1;
-        }
-        const auto look = [&](auto& list) {
-            for (Thing* thing : list) {
-                GridPlace& place = thing->in_grid;
-                const CollisionBox& area = place.area;
-                if (place.seen == search || area.x1 > box.x2 || area.x2 < box.x1 || area.y1 > box.y2 ||
-                    area.y2 < box.y1)
-                    continue;
-                place.seen = search;
-                visit(*thing);
-            }
+    void near(const CollisionBox& box, Visit visit) const {
+        const auto look = [&](Thing& thing) {
+            const CollisionBox& area = thing.in_grid.area;
+            if (!(area.x1 > box.x2 || area.x2 < box.x1 || area.y1 > box.y2 || area.y2 < box.y1)) visit(thing);
         };
         for (std::uint32_t left = used_levels; left; left &= left - 1) {
-            const auto level = std::uint8_t(std::countr_zero(left));
-            const std::int64_t x1 = cell(box.x1, level), y1 = cell(box.y1, level), x2 = cell(box.x2, level),
-                               y2 = cell(box.y2, level);
-            if ((x2 - x1 + 1) * (y2 - y1 + 1) > std::int64_t(lists.size())) {
-                for (auto& list : lists) look(list);
-                return;
+            const Cells cells = cells_near(box, std::uint8_t(std::countr_zero(left)));
+            if (cells.count() > double(buckets.size())) {
+                for (const Bucket& bucket : buckets)
+                    bucket.each([&](Thing& thing) {
+                        if (thing.in_grid.cell.level == cells.first.level) look(thing);
+                    });
+                continue;
             }
-            const auto each_list = [&](auto act) {
-                for (std::int64_t y = y1; y <= y2; ++y)
-                    for (std::int64_t x = x1; x <= x2; ++x) act(list_at(std::int32_t(x), std::int32_t(y), level));
-            };
-            // In a big world none of this is in the processor's cache; asked for together, it comes together.
-            each_list([](auto& list) { __builtin_prefetch(list.data()); });
-            each_list([](auto& list) {
-                for (const Thing* thing : list) __builtin_prefetch(&thing->in_grid);
+            cells.each([&](const GridCell& cell) {
+                bucket_of(cell).each([](const Thing& thing) { __builtin_prefetch(&thing.in_grid); });
             });
-            each_list(look);
+            cells.each([&](const GridCell& cell) {
+                bucket_of(cell).each([&](Thing& thing) {
+                    if (thing.in_grid.cell == cell) look(thing);  // other cells share the bucket
+                });
+            });
         }
+    }
+    /// A search near the box is to come.
+    void expect_search(const CollisionBox& box) const {
+        if (!used_levels) return;
+        const Cells cells = cells_near(box, std::uint8_t(std::countr_zero(used_levels)));
+        if (cells.count() <= 9) cells.each([this](const GridCell& cell) { __builtin_prefetch(&bucket_of(cell)); });
     }
 
 private:
-    static constexpr std::uint8_t levels = 32;
+    struct alignas(64) Bucket {
+        std::size_t count = 0;
+        std::array<Thing*, 6> first{};
+        std::unique_ptr<std::vector<Thing*>> more;
+
+        Thing*& at(std::size_t index) { return index < first.size() ? first[index] : (*more)[index - first.size()]; }
+        void add(Thing& thing) {
+            if (count >= first.size()) {
+                if (!more) more = std::make_unique<std::vector<Thing*>>();
+                more->emplace_back();
+            }
+            thing.in_grid.index = std::uint32_t(count);
+            at(count++) = &thing;
+        }
+        void drop(const Thing& thing) {
+            const std::uint32_t gap = thing.in_grid.index;
+            (at(gap) = at(--count))->in_grid.index = gap;
+            if (count > first.size()) more->pop_back();
+            if (count == first.size()) more.reset();
+        }
+        template <class Visit>
+        void each(Visit visit) const {
+            for (std::size_t i = 0; i < std::min(count, first.size()); ++i) visit(*first[i]);
+            if (more)
+                for (Thing* thing : *more) visit(*thing);
+        }
+    };
+    struct Cells {
+        GridCell first, last;
+
+        double count() const { return (double(last.x) - first.x + 1) * (double(last.y) - first.y + 1); }
+        template <class Visit>
+        void each(Visit visit) const {
+            for (GridCell cell = first; cell.y <= last.y; ++cell.y)
+                for (cell.x = first.x; cell.x <= last.x; ++cell.x) visit(cell);
+        }
+    };
+    struct Level {
+        std::size_t things = 0;
+        Place reach;  // the largest width and height among them so far
+    };
+    struct Move {
+        Thing* thing;
+        GridCell cell;
+    };
+
+    static constexpr std::uint8_t level_count = 32;
     static constexpr auto scales = [] {
-        std::array<double, levels> all{1. / 64};
-        for (std::size_t level = 1; level < levels; ++level) all[level] = all[level - 1] / 2;
+        std::array<double, level_count> all{1. / 64};
+        for (std::size_t level = 1; level < level_count; ++level) all[level] = all[level - 1] / 2;
         return all;
     }();
 
-    static std::int32_t cell(double at, std::uint8_t level) {
-        constexpr double far = 1 << 30;
-        return at == at ? std::int32_t(std::floor(std::clamp(at * scales[level], -far, far))) : 0;
+    static std::uint8_t level_of(double size) {
+        if (size <= 64) return 0;
+        if (!(size / 64 < 1u << (level_count - 1))) return level_count - 1;
+        return std::uint8_t(std::bit_width(std::uint32_t(std::ceil(size / 64)) - 1));
     }
-    static GridCells cells_of(const CollisionBox& area) {
-        const double size = std::max(area.x2 - area.x1, area.y2 - area.y1) / 64;
-        const std::uint8_t level = size <= 1 ? 0
-                                   : size < 1u << (levels - 1)
-                                       ? std::uint8_t(std::bit_width(std::uint32_t(std::ceil(size)) - 1))
-                                       : levels - 1;
-        const std::int32_t x = cell(area.x1, level), y = cell(area.y1, level);
-        return {x, y, level, std::uint8_t(1 + (cell(area.x2, level) > x)),
-                std::uint8_t(1 + (cell(area.y2, level) > y))};
+    /// Cells are numbered from the far left and top, so that cutting off the fraction rounds down.
+    static std::int32_t cell_of(double at, std::uint8_t level) {
+        constexpr double far = 1 << 29;
+        const double cell = at * scales[level] + far;
+        return cell > 0 ? std::int32_t(std::min(cell, 2 * far)) : 0;
     }
-    auto& list_at(std::int32_t x, std::int32_t y, std::uint8_t level) {
+    Cells cells_near(const CollisionBox& box, std::uint8_t level) const {
+        const Place reach = levels[level].reach;
+        return {{cell_of(box.x1 - reach.x, level), cell_of(box.y1 - reach.y, level), level},
+                {cell_of(box.x2, level), cell_of(box.y2, level), level}};
+    }
+    std::size_t place_of(const GridCell& cell) const {
         // Neighbours in a row are neighbours in the table.
-        const std::uint32_t key = std::uint32_t(x) + (std::uint32_t(y) * 2'654'435'761u >> 8) + level * 83'492'791u;
-        return lists[key & (lists.size() - 1)];
+        const std::uint32_t row = std::uint32_t(cell.y) * 2'654'435'761u >> 8;
+        return (std::uint32_t(cell.x) + row + cell.level * 83'492'791u) & (buckets.size() - 1);
     }
-    auto& list_of(const GridCells& cells, int i) {
-        return list_at(cells.x + i % cells.columns, cells.y + i / cells.columns, cells.level);
-    }
-    void put_in(Thing& thing) {
-        for (int i = 0; i < thing.in_grid.cells.count(); ++i) {
-            auto& list = list_of(thing.in_grid.cells, i);
-            thing.in_grid.places[i] = std::uint32_t(list.size());
-            list.push_back(&thing);
-        }
+    Bucket& bucket_of(const GridCell& cell) { return buckets[place_of(cell)]; }
+    const Bucket& bucket_of(const GridCell& cell) const { return buckets[place_of(cell)]; }
+
+    void take_out(Thing& thing) {
+        GridCell& cell = thing.in_grid.cell;
+        if (cell.level == GridCell::nowhere) return;
+        bucket_of(cell).drop(thing);
+        if (!--levels[cell.level].things) used_levels &= ~(1u << cell.level);
+        --things;
+        cell = {};
     }
     void grow() {
-        std::vector<Thing*> all;
-        for (auto& list : lists) all.insert(all.end(), list.begin(), list.end());
-        std::sort(all.begin(), all.end());
-        all.erase(std::unique(all.begin(), all.end()), all.end());
-        lists.assign(lists.size() * 4, {});
-        for (Thing* thing : all) put_in(*thing);
+        std::vector<Bucket> old(buckets.size() * 2);
+        old.swap(buckets);
+        for (const Bucket& bucket : old)
+            bucket.each([this](Thing& thing) { bucket_of(thing.in_grid.cell).add(thing); });
     }
 
-    std::vector<std::vector<Thing*>> lists = std::vector<std::vector<Thing*>>(64);
-    std::array<std::size_t, levels> at_level{};
+    std::vector<Bucket> buckets = std::vector<Bucket>(64);
+    std::array<Level, level_count> levels{};
     std::uint32_t used_levels = 0;
     std::size_t things = 0;
-    std::uint32_t search = 0;
+    std::vector<Move> moves;
 };
 
 }  // namespace vorex

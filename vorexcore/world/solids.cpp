@@ -37,8 +37,6 @@ bool overlap(const CollisionBox& a, const CollisionBox& b) {
     return overlap(a.x1, a.x2, b.x1, b.x2) && overlap(a.y1, a.y2, b.y1, b.y2);
 }
 
-bool can_be_held(const Sprite& sprite) { return sprite.state.solidity == Solidity::SOLID && !sprite.parent; }
-
 /// The nearest thing in one direction, and all that stands equally near.
 struct Stop {
     double at;
@@ -353,10 +351,6 @@ void SpriteWorld::World::hold(Sprite& sprite) {
 void SpriteWorld::World::hold_alone(Sprite& sprite) {
     SpriteState& state = sprite.state;
     sprite.held_in = tick;
-    if (!can_be_held(sprite)) {
-        sprite.support = {};
-        return;
-    }
     const Sprite* rides = sprite.support.sprite ? find(*sprite.support.sprite) : nullptr;
     if (rides) {
         const Place ride = movement(*rides);

@@ -30,17 +30,17 @@ std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) cons
     return all;
 }
 
+/// All that its box has passed on the way to where it stands now.
+static CollisionBox swept(const Sprite& sprite, Place now) {
+    const CollisionBox& to = sprite.box;
+    const double x = sprite.from.x - now.x, y = sprite.from.y - now.y;
+    return {to.x1 + std::min(x, 0.), to.y1 + std::min(y, 0.), to.x2 + std::max(x, 0.), to.y2 + std::max(y, 0.)};
+}
+
 void SpriteWorld::World::place_swept(Sprite& sprite) {
     const Transform now = transform(sprite);
     sprite.box = box_at(sprite, {now.x, now.y});
-    place_swept(sprite, {now.x, now.y});
-}
-
-void SpriteWorld::World::place_swept(Sprite& sprite, Place now) {
-    const CollisionBox& to = sprite.box;
-    const double x = sprite.from.x - now.x, y = sprite.from.y - now.y;
-    grid.place(sprite,
-               {to.x1 + std::min(x, 0.), to.y1 + std::min(y, 0.), to.x2 + std::max(x, 0.), to.y2 + std::max(y, 0.)});
+    grid.place(sprite, swept(sprite, {now.x, now.y}));
 }
 
 /// Most sprites of a busy game glide: nothing but their own behaviours moves them, and nothing holds them. One look at
@@ -52,23 +52,19 @@ public:
     void run() {
         sort_awake();
         result.updates.reserve(world.awake.size());
-        each_other([this](Sprite& sprite) { begin(sprite); });
-        for (std::size_t i = 0; i < world.awake.size(); ++i) {
-            if (i + 6 < world.awake.size()) fetch(world.awake[i + 6].sprite, world.awake[i + 3].sprite);
-            if (const Awake one = world.awake[i]; one.sprite) {
-                if (one.glides)
-                    glide(*one.sprite);
-                else
-                    move(*one.sprite);
-            }
+        begin_all();
+        move_all();
+        const std::size_t glided = result.updates.size(), moved = world.awake.size();
+        for (Sprite* sprite : carried) world.place_swept(*sprite);
+        world.each_searching(solids, [this](Sprite& sprite) { world.hold(sprite); });
+        for (Sprite* tip : tips) world.bend(*tip);
+        // Bending a chain may wake sprites, which join at the end.
+        for (std::size_t i = moved; i < world.awake.size(); ++i) {
+            Sprite& woken = *world.awake[i].sprite;
+            if (woken.state.ik) world.bend(woken);
+            if (woken.handles) handling.push_back(&woken);
         }
-        const std::size_t glided = result.updates.size();
-        each_other([this](Sprite& sprite) { world.place_swept(sprite); });
-        each_other([this](Sprite& sprite) { world.hold(sprite); });
-        each_other([this](Sprite& sprite) {
-            if (sprite.state.ik) world.bend(sprite);
-        });
-        world.find_contacts();
+        world.find_contacts(std::move(handling));
         sort_awake();
         finish();
         std::ranges::inplace_merge(result.updates, result.updates.begin() + std::ptrdiff_t(glided), {},
@@ -76,12 +72,6 @@ public:
     }
 
 private:
-    /// Bending a chain may wake sprites, which join at the end.
-    template <class Act>
-    void each_other(Act act) {
-        for (std::size_t i = 0; i < world.awake.size(); ++i)
-            if (const Awake one = world.awake[i]; one.sprite && !one.glides) act(*one.sprite);
-    }
     void sort_awake() {
         if (world.awake_sorted) return;
         std::erase_if(world.awake, [](const Awake& one) { return !one.sprite; });
@@ -90,12 +80,31 @@ private:
         world.awake_sorted = true;
     }
 
-    /// A big world doesn't fit into the processor's cache: what comes next is fetched while this one is worked on.
-    static void fetch(const Sprite* later, const Sprite* soon) {
-        const char* first = reinterpret_cast<const char*>(later);
-        for (std::size_t line = 0; first && line < offsetof(Sprite, state) + 192; line += 64)
-            __builtin_prefetch(first + line);
-        if (soon) __builtin_prefetch(soon->commands.data());
+    /// A big world doesn't fit into the processor's cache: who comes later is fetched while this one is worked on.
+    void fetch_ahead(std::size_t at, std::size_t by, bool gliders_too) const {
+        if (at + by >= world.awake.size()) return;
+        const Awake &later = world.awake[at + by], &soon = world.awake[at + by / 2];
+        if (later.sprite && (gliders_too || !later.glides))
+            fetch(*later.sprite, later.glides ? glide_bytes : sizeof(Sprite));
+        if (soon.sprite && (gliders_too || !soon.glides)) __builtin_prefetch(soon.sprite->commands.data());
+    }
+    static constexpr std::size_t glide_bytes = offsetof(Sprite, state) + offsetof(SpriteState, scale_x);
+
+    void begin_all() {
+        for (std::size_t i = 0; i < world.awake.size(); ++i) {
+            fetch_ahead(i, 48, false);
+            if (const Awake one = world.awake[i]; one.sprite && !one.glides) begin(*one.sprite);
+        }
+    }
+    void move_all() {
+        for (std::size_t i = 0; i < world.awake.size(); ++i) {
+            fetch_ahead(i, 12, true);
+            const Awake one = world.awake[i];
+            if (!one.sprite) continue;
+            one.glides ? glide(*one.sprite) : move(*one.sprite);
+            if (one.sprite->handles) handling.push_back(one.sprite);
+        }
+        world.grid.finish_placing();
     }
 
     void begin(Sprite& sprite) {
@@ -114,10 +123,20 @@ private:
         world.run_looks(sprite);
     }
     void move(Sprite& sprite) {
+        const SpriteState& state = sprite.state;
         world.run_motion(sprite);
-        if (!sprite.state.pin && !sprite.state.limit) return;
-        world.pin_and_limit(sprite);
-        keep_finite(sprite);
+        if (state.pin || state.limit) {
+            world.pin_and_limit(sprite);
+            keep_finite(sprite);
+        }
+        if (state.ik) tips.push_back(&sprite);
+        if (can_be_held(sprite))
+            solids.push_back(&sprite);
+        else
+            sprite.support = {};
+        if (sprite.parent) return carried.push_back(&sprite);
+        sprite.box = box_at(sprite, {state.x, state.y});
+        world.grid.place_soon(sprite, swept(sprite, {state.x, state.y}));
     }
     void glide(Sprite& sprite) {
         const Place before = sprite.from = {sprite.state.x, sprite.state.y};
@@ -126,7 +145,7 @@ private:
         const double x = sprite.state.x - before.x, y = sprite.state.y - before.y;
         CollisionBox& box = sprite.box;  // its size stays
         box = {box.x1 + x, box.y1 + y, box.x2 + x, box.y2 + y};
-        world.place_swept(sprite, {sprite.state.x, sprite.state.y});
+        world.grid.place_soon(sprite, swept(sprite, {sprite.state.x, sprite.state.y}));
         tell(sprite);
         if (!moves_itself(sprite)) world.awake[sprite.awake_at].glides = false;  // the next step puts it to sleep
     }
@@ -152,7 +171,9 @@ private:
 
     void finish() {
         std::size_t kept = 0;
-        for (Awake one : world.awake) {
+        for (std::size_t i = 0; i < world.awake.size(); ++i) {
+            fetch_ahead(i, 48, false);
+            Awake one = world.awake[i];
             if (!one.sprite) continue;
             Sprite& sprite = *one.sprite;
             if (!one.glides) {
@@ -172,7 +193,7 @@ private:
                              !state.ticks_left && !state.pin && !state.limit && !state.ik &&
                              state.solidity != Solidity::SOLID;
             }
-            sprite.awake_at = kept;
+            if (kept != i) sprite.awake_at = kept;
             world.awake[kept++] = one;
         }
         world.awake.resize(kept);
@@ -237,6 +258,8 @@ private:
 
     World& world;
     StepResult& result;
+    // Who takes part in the later parts of the step, by ascending number.
+    std::vector<Sprite*> carried, solids, tips, handling;
     std::array<std::vector<std::uint32_t>, 256> by_owner;
     std::uint32_t last_audience = 0;
 };

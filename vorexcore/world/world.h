@@ -135,6 +135,12 @@ struct alignas(64) Sprite {
     const std::optional<std::array<double, 4>>& bbox() const { return cover && cover->bbox ? cover->bbox : state.bbox; }
 };
 
+/// Has the first bytes of a sprite brought into the processor's cache, without waiting for them.
+inline void fetch(const Sprite& sprite, std::size_t bytes = sizeof(Sprite)) {
+    for (std::size_t line = 0; line < bytes; line += 64)
+        __builtin_prefetch(reinterpret_cast<const char*>(&sprite) + line);
+}
+
 struct NamedShape {
     std::vector<Place> points;
     std::string behavior;         // that moves it, as attached
@@ -280,7 +286,6 @@ struct SpriteWorld::World {
     class Step;
     /// All that it passes in this step belongs to its place in the grid.
     void place_swept(Sprite& sprite);
-    void place_swept(Sprite& sprite, Place now);  // its box is known
 
     // ---- boundaries.cpp ----
     template <class Gone>
@@ -357,7 +362,20 @@ struct SpriteWorld::World {
     bool holds_for(const WorldBoundary& boundary, const Sprite& sprite) const;
     void hold(Sprite& sprite);
     void hold_alone(Sprite& sprite);
-    void find_contacts();
+    /// Acts on each of the sprites, which looks for what is near it; what the next ones will need is fetched meanwhile.
+    template <class Act>
+    void each_searching(const std::vector<Sprite*>& some, Act act) {
+        for (std::size_t i = 0; i < some.size(); ++i) {
+            if (i + 2 < some.size()) fetch(*some[i + 2]);
+            if (i + 1 < some.size()) {
+                grid.expect_search(some[i + 1]->box);
+                boundary_grid.expect_search(some[i + 1]->box);
+            }
+            act(*some[i]);
+        }
+    }
+    /// `concerned`: those with handlers that are awake.
+    void find_contacts(std::vector<Sprite*> concerned);
     void find_contacts(Sprite& sprite);
 };
 
@@ -365,6 +383,7 @@ struct SpriteWorld::World {
 inline bool rooms_fit(std::string_view a, std::string_view b) {
     return Audience::in_room(a, b) || Audience::in_room(b, a);
 }
+inline bool can_be_held(const Sprite& sprite) { return sprite.state.solidity == Solidity::SOLID && !sprite.parent; }
 /// Whether the other's tag is among those that hold the one.
 inline bool lists(const Sprite& one, const Sprite& other) {
     return !other.state.tag.empty() && std::ranges::count(one.state.solid_tags, other.state.tag);
