@@ -29,6 +29,11 @@ public:
         : Builder(program, program.main_names, text, origins) {}
     /// For a text whose top level has names of its own.
     Builder(Program& program, Names& top_level, std::string_view text, std::span<const SourceLine> origins);
+    /// For a text that runs inside a call of that function, and adds to its names.
+    Builder(Program& program, Function& inside, std::string_view text, std::span<const SourceLine> origins)
+        : Builder(program, inside.names, text, origins) {
+        main_body.function = &inside;
+    }
 
     // ---- names and literals ----
 

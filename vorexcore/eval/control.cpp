@@ -6,6 +6,7 @@
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"
@@ -19,6 +20,11 @@ using Context = ExecContext;
 
 void nothing(const Stmt&, Context&) {}
 void build_nothing(Pair, Stmt& made, Builder&) { made.run = nothing; }
+
+void ask_debugger(const Stmt& s, Context& c) {
+    if (c.program.debugger) c.program.debugger->asked_to_stop(c, s.at);
+}
+void build_debugger(Pair, Stmt& made, Builder&) { made.run = ask_debugger; }
 
 // ---- IF: args are the conditions, blocks their blocks and that of ELSE ----
 
@@ -273,7 +279,7 @@ constexpr StatementRule rules[] = {
     {classic::boom_stmt, build_boom},
     {classic::cooldown_stmt, build_cooldown},
     {classic::sync_stmt, build_nothing},
-    {classic::debugger_stmt, build_nothing},
+    {classic::debugger_stmt, build_debugger},
     {classic::define_sub_stmt, build_nothing},
     {classic::declare_sub_stmt, build_nothing},
     {classic::define_function_stmt, build_nothing},

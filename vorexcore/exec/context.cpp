@@ -89,7 +89,10 @@ ExecContext::Running::Running(ExecContext& context) : context(context) {
     context.own.lock();
     context.stack_floor = stack_floor_of_this_thread();
 }
-ExecContext::Running::~Running() { context.own.unlock(); }
+ExecContext::Running::~Running() {
+    context.own.unlock();
+    if (context.program.debugger) context.program.debugger->thread_ended(context);
+}
 
 void ExecContext::wait_while_visited() {
     own.unlock();

@@ -15,6 +15,10 @@ public:
     virtual ~Debugger() = default;
     virtual void before_statement(ExecContext& context, const SourcePosition& at) = 0;
     virtual void after_statement(ExecContext& context, const SourcePosition& at) = 0;
+    /// The statement DEBUGGER.
+    virtual void asked_to_stop(ExecContext&, const SourcePosition&) {}
+    /// The context has been let go, and may be gone afterwards.
+    virtual void thread_ended(ExecContext&) {}
     /// Hears of every error first; true: it belongs to something that the debugger evaluates, so nobody else hears.
     virtual bool note_error(ExecContext& context, std::string_view text) = 0;
     /// The program has failed; true: the debugger shows where, and sends the end itself later.

@@ -88,6 +88,13 @@ Symbol* Program::find(std::string_view name) const {
     return found == names.end() ? nullptr : found->second.get();
 }
 
+std::vector<const Symbol*> Program::symbols() const {
+    std::shared_lock hold(names_lock);
+    std::vector<const Symbol*> all;
+    for (const auto& [name, symbol] : names) all.push_back(symbol.get());
+    return all;
+}
+
 Symbol* Program::intern(std::string_view name) {
     if (Symbol* known = find(name)) return known;
     std::unique_lock hold(names_lock);

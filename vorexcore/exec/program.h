@@ -65,6 +65,8 @@ public:
     Symbol* intern(std::string_view name);
     /// The symbol of a name, or null when nothing has mentioned it yet.
     Symbol* find(std::string_view name) const;
+    /// All so far, in no order.
+    std::vector<const Symbol*> symbols() const;
 
     /// For a SourcePosition: the name, kept as long as the program lives.
     const std::string* file_name(std::string_view name) { return &intern(name)->name; }

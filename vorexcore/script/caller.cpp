@@ -3,6 +3,7 @@
 #include <chrono>
 #include <utility>
 
+#include "vorexcore/debug/evaluator.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex::script {
@@ -15,6 +16,8 @@ Caller::~Caller() {
     context.locator = outer;  // first: what derives from this one can't be asked any more
     close_block(1);
 }
+
+std::unique_ptr<debug::DebugEvaluator> Caller::debug_view() { return nullptr; }
 
 void Caller::report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint) {
     pinned = at;

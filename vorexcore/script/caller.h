@@ -2,6 +2,7 @@
 #pragma once
 #include <cstddef>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -9,6 +10,10 @@
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/script/session.h"
+
+namespace vorex::debug {
+class DebugEvaluator;
+}
 
 namespace vorex::script {
 
@@ -24,6 +29,9 @@ public:
     /// The innermost line of the game that runs now, with a name from Program::file_name; line 0 if there is none. It
     /// is asked only for a report, a cooldown or a remote function, from inside an Invocation.
     virtual SourcePosition locate() const = 0;
+
+    /// That line's frame for a debugger; asked when a call has failed with one attached. Null: there is no stop.
+    virtual std::unique_ptr<debug::DebugEvaluator> debug_view();
 
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "vorexcore/builtins/pseudo_variables.h"
+#include "vorexcore/debug/debugger.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/ops/operation.h"
 #include "vorexcore/script/helper.h"
@@ -111,6 +112,8 @@ Answer Invocation::run() {
         return answer;
     caller.serve_pause();
     if (!context.stopped()) return answer;
+    if (auto* const debugger = debug::ProgramDebugger::of(context.program))
+        if (const auto view = caller.debug_view()) debugger->show_failure(context, *view);
     return halted();
 }
 
