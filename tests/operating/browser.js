@@ -5,6 +5,7 @@ const {once} = require("node:events");
 const http = require("node:http");
 const axe = require("axe-core");
 const {chromium} = require("playwright-core");
+const {atEnd} = require("./server");
 
 /** A tab on a phone. A fault of a page's script, or a request to another host, fails the test. */
 async function openTab(test) {
@@ -20,7 +21,7 @@ async function openTab(test) {
         const {protocol, hostname} = new URL(request.url());
         if (protocol.startsWith("http") && !["127.0.0.1", "game.test"].includes(hostname)) faults.push(request.url());
     });
-    test.after(() => browser.close().then(() => assert.deepEqual(faults, [])));
+    atEnd(test, () => browser.close().then(() => assert.deepEqual(faults, [])));
 
     const button = name => page.getByRole("button", {name, exact: true});
     const field = name => page.getByLabel(new RegExp(`^\\s*${name}`)).filter({visible: true});
@@ -71,7 +72,10 @@ async function startProxy(test) {
         request.pipe(passed.on("error", () => response.headersSent ? response.destroy() : response.writeHead(502).end()));
     }).listen(0, "127.0.0.1");
     await once(listener, "listening");
-    test.after(() => listener.close().closeAllConnections());
+    atEnd(test, () => {
+        listener.close();
+        listener.closeAllConnections();
+    });
     return Object.assign(proxy, {url: `http://game.test:${listener.address().port}/pong`});
 }
 

@@ -23,6 +23,12 @@ async function until(question) {
     assert.fail(`it never came true: ${question}`);
 }
 
+/** Like `test.after`, but all run even if one fails: a server that was left running would keep the script alive. */
+function atEnd(test, cleanUp) {
+    if (!test.cleanUps) test.after(() => Promise.all(test.cleanUps.map(async each => each())));
+    (test.cleanUps ??= []).push(cleanUp);
+}
+
 async function freePort() {
     const probe = net.createServer().listen(0, "127.0.0.1");
     await once(probe, "listening");
@@ -50,7 +56,7 @@ class Server {
         server.game = path.join(server.folder, name);
         fs.mkdirSync(server.game);
         for (const [file, content] of Object.entries(files)) fs.writeFileSync(path.join(server.game, file), content);
-        test.after(() => server.stop().finally(() => fs.rmSync(server.folder, {recursive: true})));
+        atEnd(test, () => server.stop().finally(() => fs.rmSync(server.folder, {recursive: true})));
         do server.port = await freePort();  // another test may take it first
         while (!await server.run() && server.log.includes("Address already in use"));
         assert.equal(server.process.exitCode, null, server.log);
@@ -133,4 +139,4 @@ class Server {
     }
 }
 
-module.exports = {Server, signed, stay, until};
+module.exports = {Server, atEnd, signed, stay, until};
