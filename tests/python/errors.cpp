@@ -43,6 +43,7 @@ TEST(PythonErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
          "E: <exception str() failed>"},
         {"\nvorex.basic('x = 1\\nBOOM 1, \"no\"')", "BOOM", "main.py", 3, "no"},
         {"vorex.basic('IF')", "vorex.basic", "main.py", 2, "", "it did not parse"},
+        {"vorex.shader('s', 'WHEN')", "SHADER", "main.py", 2, "", "vorex.shader's source"},
         {"vorex.call_timer(print, -1)", "CALL TIMER", "main.py", 2, "interval"},
         {"vorex.pattern('p', includes=['none'])", "PATTERN", "main.py", 2, "none"},
     };
@@ -127,6 +128,22 @@ TEST(PythonPrograms, thatAreStoppedWhileTheyImportHoldUpNobody) {
     }
     Background later("import json; save(json.dumps([]))");
     EXPECT_TRUE(later.has_saved("[]"));
+}
+
+TEST(PythonPrograms, comeAndGoAtAnyMomentOfEachOther) {
+    const auto come_and_go = [] {
+        for (int round = 0; round < 8; ++round) {
+            Background playing(R"(
+def tick(): vorex.Mutation([(0, 0)]); vorex.call_thread(lambda: vorex.basic("x = x + 1"), id="t")
+vorex.call_timer(tick, 0.001)
+import random
+for n in range(1, 10**9): save(min(n, 3))
+)");
+            if (round % 2) { EXPECT_TRUE(playing.has_saved("3")); }
+        }
+    };
+    std::list<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(come_and_go);
 }
 
 TEST(PythonPrograms, standStillWhilePaused) {

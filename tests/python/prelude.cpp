@@ -42,6 +42,10 @@ TEST(PythonPrelude, hasBehaviorsPatternsAndCalls) {
         {"vorex.call(max, guard_fails=True)", "TypeError: call(): guard_fails= goes with guard="},
         {"vorex.with_player(1, max)",
          "TypeError: with_player(): decorate max with @vorex.remote, so every interpreter knows it"},
+        {"vorex.shader('glow', 'USE NUMBER amount DEFAULT 1.0\\nWHEN DRAWING\\n SET COLOR = RGBA(amount, 0, 0, "
+         "1)\\nEND WHEN')\n"
+         "vorex.enable_sprite(1), vorex.set_sprite(1, shader='glow', shader_params={'amount': 2})",
+         "(None, None)"},
         {"vorex.purchases(), vorex.collisions(True), vorex.sprites('none')", "([], [], [])"},
     };
     expect_cases(cases);

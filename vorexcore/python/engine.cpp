@@ -83,6 +83,12 @@ void take_lock(PyThreadState* state) {
     PyEval_RestoreThread(state);
 }
 
+void take_lock_again(PyThreadState* state) {
+    static std::mutex outer_door;
+    const std::lock_guard first_of_the_busy(outer_door);
+    take_lock(state);
+}
+
 PyThreadState* new_interpreter() {
     take_lock(spare_state);
     PyThreadState* const made = Py_NewInterpreter();

@@ -15,6 +15,8 @@ Result<> start_engine();
 
 /// Takes the lock, and makes that thread state the current one. PyEval_SaveThread lets go of both.
 void take_lock(PyThreadState* state);
+/// The same for a thread that has been computing. However many do, only one stands in the line of those that waited.
+void take_lock_again(PyThreadState* state);
 
 /// Answers the first thread state of a new interpreter, which is current and holds the lock; null, without the lock, if
 /// there is no memory.

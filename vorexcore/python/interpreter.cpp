@@ -98,7 +98,7 @@ void Hold::lend() noexcept {
 }
 
 void Hold::take_back() noexcept {
-    take_lock(state);
+    (is_busy ? take_lock_again : take_lock)(state);
     if (interpreter.watcher) interpreter.watcher->enter(state);
     current_hold = this;
 }

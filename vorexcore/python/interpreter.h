@@ -58,6 +58,7 @@ public:
     PyThreadState* const state;
     /// How many more steps the library's own code may take after a stop, to let go of what it holds.
     int grace = 10'000;
+    bool is_busy = false;  // it waits only because it has had its turn
 
 private:
     friend class Interpreter;

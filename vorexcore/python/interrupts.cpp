@@ -29,7 +29,9 @@ int attend(PyObject*, PyFrameObject* frame, int event, PyObject*) {
     if (caller && !caller->context.stopped()) {
         if (origin == Origin::prelude) return 0;
         cancel_interrupt(hold.state);
+        hold.is_busy = true;
         caller->take_breath();
+        hold.is_busy = false;
         if (!caller->context.stopped()) return 0;
     }
     if (origin == Origin::library && hold.grace > 0) {

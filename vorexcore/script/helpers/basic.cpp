@@ -19,7 +19,8 @@ Answer basic(HelperCall& call) {
 }
 
 Answer shader(HelperCall& call) {
-    TRY(define_shader(call.context, display(call["name"]), display(call["source"]), "vorex.shader"));
+    const auto defined = define_shader(call.context, call.text("name"), call.text("source"), "vorex.shader");
+    if (!defined) return Refusal{Refusal::value, defined.error()};
     return {};
 }
 
