@@ -17,7 +17,7 @@ Files example(const std::string& name) {
 }
 
 class Bounce : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce, testing::Values("bounce", "bounce-python"));
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce, testing::Values("bounce", "bounce-python", "bounce-javascript"));
 
 TEST_P(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
     RunningServer server(example(GetParam()));

@@ -7,6 +7,7 @@
 #include "vorexcore/basic2/load.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/javascript/load.h"
 #include "vorexcore/python/load.h"
 
 namespace vorex {
@@ -22,6 +23,7 @@ constexpr Language languages[] = {
     {LanguageKind::VorexBasic, load_basic},
     {LanguageKind::VorexBasic2, basic2::load_basic2},
     {LanguageKind::Python, python::load_python},
+    {LanguageKind::JavaScript, javascript::load_javascript},
 };
 
 constexpr std::string_view settings_file = "vorexnet.json";

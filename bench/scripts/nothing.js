@@ -1,0 +1,1 @@
+// Every program has the whole module.

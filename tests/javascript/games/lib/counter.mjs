@@ -1,0 +1,3 @@
+let calls = 0;
+export const count = () => ++calls;
+export const url = import.meta.url;

@@ -1,0 +1,17 @@
+// Games in JavaScript.
+#pragma once
+#include <filesystem>
+#include <memory>
+#include <string_view>
+
+#include "vorexcore/exec/language.h"
+#include "vorexerror/result.h"
+
+namespace vorex::javascript {
+
+/// Starts SpiderMonkey, if no game has yet. Each program reads the main file when it begins, and reports what is wrong
+/// with it.
+Result<std::shared_ptr<const LoadedProgram>> load_javascript(const std::filesystem::path& folder,
+                                                             std::string_view main_file = "main.js");
+
+}  // namespace vorex::javascript

@@ -1,0 +1,158 @@
+// What the prelude needs beside the helpers that all languages share. The game chooses their `this` and their values.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+
+#include "vorexcore/builtins/fetch.h"
+#include "vorexcore/exec/threads.h"
+#include "vorexcore/javascript/errors.h"
+#include "vorexcore/javascript/kept.h"
+#include "vorexcore/javascript/natives.h"
+#include "vorexcore/javascript/values.h"
+#include "vorexcore/script/grids.h"
+#include "vorexcore/value/array.h"
+
+namespace vorex::javascript {
+namespace {
+
+using script::Answer;
+using script::Refusal;
+
+/// One call of a native.
+class NativeCall {
+public:
+    NativeCall(JavaScriptCaller& caller, const JS::CallArgs& given)
+        : caller(caller), agenda(caller.engine.runner.agenda), intake(caller.session.dialect), given(given) {}
+
+    GameValue value(unsigned place, script::Expected expected = {}) {
+        return intake.failed() ? GameValue::unset() : to_game(caller.engine, given.get(place), expected, intake);
+    }
+    /// NaN for anything else.
+    double number(unsigned place) const {
+        return given.get(place).isNumber() ? given[place].toNumber() : std::numeric_limits<double>::quiet_NaN();
+    }
+    Agenda::Number item(unsigned place) const { return number(place) >= 1 ? to_i64(number(place)) : 0; }
+
+    // The first argument must be one.
+    Result<GameValue> grid() const {
+        if (const Kept* const kept = first_kept(); kept && kept->value.kind() == Kind::ARRAY) return kept->value;
+        return Failure{"this is not a vorex.Grid"};
+    }
+    Result<script::OwnShape*> shape() const {
+        if (const Kept* const kept = first_kept(); kept && kept->shape) return kept->shape.get();
+        return Failure{"this is not a vorex.Mutation"};
+    }
+
+    JavaScriptCaller& caller;
+    Agenda& agenda;
+    script::Intake intake;  // if it fails, the native's answer doesn't count
+
+private:
+    Kept* first_kept() const { return given.get(0).isObject() ? kept_in(&given[0].toObject()) : nullptr; }
+    const JS::CallArgs& given;
+};
+
+template <Answer (*body)(NativeCall&)>
+bool native(JSContext* js, unsigned count, JS::Value* values) {
+    const JS::CallArgs given = JS::CallArgsFromVp(count, values);
+    return guarded(js, [&](JavaScriptCaller& caller) {
+        NativeCall call(caller, given);
+        const Answer answer = body(call);
+        if (caller.context.stopped()) return raise(caller.engine, {Refusal::halted});
+        if (call.intake.failed()) return call.intake.refusal && raise(caller.engine, *call.intake.refusal);
+        return to_javascript(caller.engine, answer, given.rval());
+    });
+}
+
+Answer close_block(NativeCall& call) {
+    call.caller.close_block(static_cast<std::size_t>(call.item(0)));
+    return {};
+}
+
+/// A value as the engine sees it.
+Answer checked(NativeCall& call) { return call.value(0); }
+
+// ---- grids and shapes ----
+
+Answer grid_size(NativeCall& call) {
+    const auto [width, height] = script::grid_size(TRY(call.grid()));
+    return make_list({GameValue(static_cast<std::int64_t>(width)), GameValue(static_cast<std::int64_t>(height))});
+}
+
+Answer grid_row(NativeCall& call) {
+    return script::grid_place("row", call.number(1), script::grid_size(TRY(call.grid())).height, 0);
+}
+
+Answer grid_column(NativeCall& call, const GameValue& grid) {
+    return script::grid_place("column", call.number(2), script::grid_size(grid).width, 0);
+}
+
+/// The grid, a row that grid_row has checked, and a column.
+Answer grid_get(NativeCall& call) {
+    const GameValue grid = TRY(call.grid());
+    const Answer column = grid_column(call, grid);
+    return column.refusal ? column : script::grid_cell(grid, column.value.as_integer(), to_i64(call.number(1)));
+}
+
+Answer grid_set(NativeCall& call) {
+    const GameValue grid = TRY(call.grid());
+    const Answer column = grid_column(call, grid);
+    if (column.refusal) return column;
+    GameValue value = call.value(3);
+    if (!value.is_set()) return Failure{"a grid's cell can't be empty"};
+    return script::set_grid_cell(grid, column.value.as_integer(), to_i64(call.number(1)), std::move(value));
+}
+
+Answer shape_points(NativeCall& call) { return TRY(call.shape())->value(); }
+Answer shape_text(NativeCall& call) { return TRY(call.shape())->text(); }
+
+Answer shape_assign(NativeCall& call) {
+    script::OwnShape* const shape = TRY(call.shape());
+    return shape->assign(TRY(script::shape_points(call.value(1, {.form = script::Expected::separate}))));
+}
+
+// ---- the agenda ----
+
+Answer schedule(NativeCall& call) {
+    constexpr double longest_ms = 1e12;
+    const std::chrono::duration<double, std::milli> wait(call.number(1) > 0 ? std::min(call.number(1), longest_ms) : 0);
+    call.agenda.put({call.item(0)}, time_after(std::chrono::duration_cast<std::chrono::nanoseconds>(wait)));
+    return {};
+}
+
+Answer cancel(NativeCall& call) {
+    call.agenda.remove(call.item(0));
+    return {};
+}
+
+/// An item's number, the address, the method, the body and the headers. The item comes due with the answer.
+Answer start_fetch(NativeCall& call) {
+    const GameValue url = call.value(1), method = call.value(2), body = call.value(3), headers = call.value(4);
+    if (call.intake.failed()) return {};
+    if (headers.is_set() && headers.kind() != Kind::OBJECT) return Failure{"headers is a record of names and values"};
+
+    ExecContext& context = call.caller.context;
+    const auto ask = [=, number = call.item(0), &agenda = call.agenda](ExecContext&, const std::stop_token& stop) {
+        FetchOutcome outcome = http_fetch({display(url), display(method), body, headers.get_if<Object>()}, stop);
+        agenda.put({number, make_list({GameValue(outcome.status), GameValue(std::move(outcome.text))})},
+                   std::chrono::steady_clock::now());
+    };
+    call.agenda.put({call.item(0)});
+    context.program.services->start("fetch", ExecContext::make(context.program, &context, "fetch"), ask);
+    return {};
+}
+
+}  // namespace
+
+const JSFunctionSpec prelude_natives[] = {
+    JS_FN("close_block", native<close_block>, 1, 0),   JS_FN("checked", native<checked>, 1, 0),
+    JS_FN("grid_size", native<grid_size>, 1, 0),       JS_FN("grid_row", native<grid_row>, 2, 0),
+    JS_FN("grid_get", native<grid_get>, 3, 0),         JS_FN("grid_set", native<grid_set>, 4, 0),
+    JS_FN("shape_points", native<shape_points>, 1, 0), JS_FN("shape_text", native<shape_text>, 1, 0),
+    JS_FN("shape_assign", native<shape_assign>, 2, 0), JS_FN("schedule", native<schedule>, 2, 0),
+    JS_FN("cancel", native<cancel>, 1, 0),             JS_FN("start_fetch", native<start_fetch>, 5, 0),
+    JS_FS_END,
+};
+
+}  // namespace vorex::javascript
