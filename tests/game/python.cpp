@@ -1,6 +1,4 @@
 // Games in Python, in the real programs.
-#include <list>
-
 #include "running_server.h"
 #include "tests/support/folders.h"
 #include "vorexcore/server/start/game_source.h"
@@ -16,25 +14,6 @@ slot = vorex.me["slot"]
 )";
 const std::string wait = "\nwhile True: vorex.delay(60000)\n";
 
-TEST(Python, givesPlayersTheBytesThatBasicGives) {
-    const auto bytes_of = [](const Files& game) {
-        RunningServer server(game);
-        Player ann(server, "Ann");
-        std::vector<std::string> all;
-        for (const char* command : {"EnableSprite", "MoveSprite", "HideSprite"}) {
-            ann.await(command);
-            all.push_back(ann.bytes());
-        }
-        return all;
-    };
-    EXPECT_EQ(bytes_of({{"main.py", begin +
-                                        "if slot: vorex.enable_sprite(5); vorex.move_sprite(5, (1.5, 0)); "
-                                        "vorex.hide_sprite(5)" +
-                                        wait}}),
-              bytes_of({{"main.bas",
-                         "IF ME.SLOT THEN\nENABLE SPRITE 5\nMOVE SPRITE 5, (1.5, 0)\nHIDE SPRITE 5\nEND IF" + stay}}));
-}
-
 TEST(Python, sharesPlayersDataAndRunsRemoteFunctions) {
     RunningServer server(Files{{"vorexnet.json", R"({"playerData": {"score": "int"}})"}, {"main.py", begin + R"(
 @vorex.remote
@@ -48,23 +27,6 @@ else:
     say(1, (vorex.players[1]["name"], vorex.players[1]["score"], vorex.players["count"]))
 )" + wait}});
     EXPECT_EQ(Player(server, "Ann").hear(), "('Ann', 10, 2)");
-}
-
-TEST(Python, takes254PlayersWhoLeaveWhileTheOthersPlayOn) {
-    RunningServer server(Files{{"vorexnet.json", R"({"maxPlayers": 255})"}, {"main.py", begin + R"(
-vorex.call_event(lambda: say(slot, f"still {slot}"), "ask")
-if slot: say(slot, slot)
-if slot == 250:
-    while True: pass
-)" + wait}});
-    std::list<Player> players;
-    for (int slot = 1; slot <= 254; ++slot)
-        ASSERT_EQ(players.emplace_back(server, "P" + std::to_string(slot)).hear(), std::to_string(slot));
-    players.erase(std::next(players.begin()), std::prev(players.end()));
-    players.front().signal_own("ask");
-    players.back().signal_own("ask");
-    EXPECT_EQ(players.front().hear(), "still 1");
-    EXPECT_EQ(players.back().hear(), "still 254");
 }
 
 TEST(Python, endsOnlyThePlayerWhoseProgramFails) {

@@ -35,8 +35,9 @@ TEST(JavaScript, endsWhenNothingIsOpen) {
 TEST(JavaScript, printsAsBasicDoes) {
     TestGame basic, game;
     basic.add_file("quoted.txt", R"([1,"x"] {"n":"2"} (1, 2) null undefined true Error: e [object Object])");
-    EXPECT_EQ(basic.play("main.bas", "PRINT \"a\"\nPRINT \"\"\nPRINT \"b\";\n"
-                                     "OPEN \"quoted.txt\" FOR INPUT AS #1\nLINE INPUT #1, line$\nPRINT line$"),
+    EXPECT_EQ(basic.play("main.bas",
+                         "PRINT \"a\"\nPRINT \"\"\nPRINT \"b\";\n"
+                         "OPEN \"quoted.txt\" FOR INPUT AS #1\nLINE INPUT #1, line$\nPRINT line$"),
               "");
     EXPECT_EQ(game.play("main.js", R"js(
         const ring = {};

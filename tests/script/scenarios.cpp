@@ -21,23 +21,27 @@ const Scenario scenarios[] = {
     {"a list of rows",
      "4 [[1,2,3],[4,5,6]]",
      {{"JavaScript", R"js(const g = vorex.clone([[1, 2, 3], [4, 5, 6]]); save(`${g[1][0]} ${vorex.serialize(g)}`);)js"},
-{"Python", R"py(g = vorex.clone([[1, 2, 3], [4, 5, 6]]); save(f"{g[1][0]} {vorex.serialize(g)}"))py"}}},
-    {"a scene leaves the world as it was", "1", {{"JavaScript", R"js(
+      {"Python", R"py(g = vorex.clone([[1, 2, 3], [4, 5, 6]]); save(f"{g[1][0]} {vorex.serialize(g)}"))py"}}},
+    {"a scene leaves the world as it was",
+     "1",
+     {{"JavaScript", R"js(
 vorex.enable_sprite(9); vorex.move_sprite(9, [1, 1]);
 vorex.scene("s", () => vorex.move_sprite(9, [5, 5]));
 save(vorex.spritex(9));)js"},
-{"Python", R"(
+      {"Python", R"(
 vorex.enable_sprite(9); vorex.move_sprite(9, (1, 1))
 with vorex.scene("s"): vorex.move_sprite(9, (5, 5))
 save(int(vorex.spritex(9))))"}}},
-    {"SQL with an empty column", "1 ann -1", {{"JavaScript", R"js(
+    {"SQL with an empty column",
+     "1 ann -1",
+     {{"JavaScript", R"js(
 vorex.define_sql("make", "CREATE TABLE r(who, secs)");
 vorex.define_sql("add", "INSERT INTO r VALUES (@w, NULL)", { params: { w: "STRING" } });
 vorex.define_sql("all", "SELECT who, secs FROM r", { nulls: { secs: -1 } });
 const d = vorex.open_database("r.db", "rw"); d.call("make");
 const n = d.call("add", { w: "ann" }).last_id, r = d.call("all")[0];
 save(`${n} ${r.who} ${r.secs}`);)js"},
-{"Python", R"py(
+      {"Python", R"py(
 vorex.define_sql("make", "CREATE TABLE r(who, secs)")
 vorex.define_sql("add", "INSERT INTO r VALUES (@w, NULL)", params={"w": "STRING"})
 vorex.define_sql("all", "SELECT who, secs FROM r", nulls={"secs": -1})
@@ -46,15 +50,17 @@ save(f"{n} {r.who} {r.secs}"))py"}}},
     {"BASIC calls the script",
      "ab",
      {{"JavaScript", R"js(vorex.register("keep", save); vorex.basic('CALL KEEP("a" + "b")');)js"},
-{"Python", R"py(vorex.register("keep", save); vorex.basic('CALL KEEP("a" + "b")'))py"}}},
-    {"a timer, a thread and an event run while the main code waits", "t1 h2 e3", {{"JavaScript", R"js(
+      {"Python", R"py(vorex.register("keep", save); vorex.basic('CALL KEEP("a" + "b")'))py"}}},
+    {"a timer, a thread and an event run while the main code waits",
+     "t1 h2 e3",
+     {{"JavaScript", R"js(
 const seen = new Map(), note = (key, value) => seen.set(key, value);
 vorex.call_timer(note, 1, { unit: "milliseconds", args: ["t", 1], id: "t" });
 vorex.call_thread(note, { args: ["h", 2], id: "h" });
 vorex.call_event(note, "Go"); vorex.event("Go", { args: ["e", 3] });
 while (seen.size < 3) vorex.delay(1);
 save([..."the"].map((key) => key + seen.get(key)).join(" "));)js"},
-{"Python", R"py(
+      {"Python", R"py(
 seen = {}
 def note(key, value): seen[key] = value
 vorex.call_timer(note, 1, unit="milliseconds", args=["t", 1], id="t")
@@ -72,7 +78,7 @@ vorex.newimage(8, 8, 0, "box");
 vorex.enable_sprite(1); vorex.set_sprite(1, 0, 0, "box", { solid: true, behavior: "go" }); vorex.show_sprite(1);
 while (!hit) vorex.delay(1);
 save(`${Object.keys(hit).sort().join(" ")}: ${hit.index_a} ${hit.index_b} ${hit.tag_b}`);)js"},
-{"Python", R"py(
+      {"Python", R"py(
 hits = []
 vorex.behavior("go", vorex.bvelocity(8, 0), on_collision=hits.append)
 vorex.boundary_add("wall", ((20, -50), (40, 50)), solid=True)
@@ -80,39 +86,46 @@ vorex.newimage(8, 8, 0, "box")
 vorex.enable_sprite(1); vorex.set_sprite(1, 0, 0, "box", solid=True, behavior="go"); vorex.show_sprite(1)
 while not hits: vorex.delay(1)
 save(f"{' '.join(sorted(hits[0]))}: {hits[0]['index_a']} {hits[0]['index_b']} {hits[0]['tag_b']}"))py"}}},
-    {"a pattern asks its function for each sprite", "3 4", {{"JavaScript", R"js(
+    {"a pattern asks its function for each sprite",
+     "3 4",
+     {{"JavaScript", R"js(
 const asked = new Set();
 vorex.behavior("go", vorex.bvelocity(vorex.param("v", 1), vorex.variance(0, -1, 1)));
 vorex.pattern("p", vorex.run("go", (sprite) => asked.add(sprite) && 5), vorex.retag("done"));
 for (const n of [3, 4]) { vorex.enable_sprite(n); vorex.set_sprite(n, { pattern: "p" }); }
 while (vorex.sprites("done").length < 2) vorex.delay(1);
 save([...asked].sort().join(" "));)js"},
-{"Python", R"py(
+      {"Python", R"py(
 asked = set()
 vorex.behavior("go", vorex.bvelocity(vorex.param("v", 1), vorex.variance(0, -1, 1)))
 vorex.pattern("p", vorex.run("go", lambda sprite: asked.add(sprite) or 5), vorex.retag("done"))
 for n in 3, 4: vorex.enable_sprite(n); vorex.set_sprite(n, pattern="p")
 while len(vorex.sprites("done")) < 2: vorex.delay(1)
 save(" ".join(map(str, sorted(asked)))))py"}}},
-    {"a remote function runs here where there is nobody else", "7", {{"JavaScript", R"js(vorex.with_player(1, vorex.remote(save), [7], { sync: true });)js"},
-{"Python", R"py(
+    {"a remote function runs here where there is nobody else",
+     "7",
+     {{"JavaScript", R"js(vorex.with_player(1, vorex.remote(save), [7], { sync: true });)js"}, {"Python", R"py(
 @vorex.remote
 def hit(n): save(n)
 vorex.with_player(1, hit, [7], sync=True))py"}}},
-    {"a guard lets one run at a time, and only on its side", "inner skipped, host skipped, again", {{"JavaScript", R"js(
+    {"a guard lets one run at a time, and only on its side",
+     "inner skipped, host skipped, again",
+     {{"JavaScript", R"js(
 const work = (depth) => depth ? "inner ran" : vorex.call(work, [1], { guard: ["once"] }) ?? "inner skipped";
 save([vorex.call(work, [0], { guard: ["once"] }), vorex.call(work, [1], { guard: ["host"] }) ?? "host skipped",
       vorex.call(work, [1], { guard: ["single", "once"] }) && "again"].join(", "));)js"},
-{"Python", R"py(
+      {"Python", R"py(
 def work(depth): return "inner ran" if depth else vorex.call(work, 1, guard=["once"]) or "inner skipped"
 save(", ".join([vorex.call(work, 0, guard=["once"]), vorex.call(work, 1, guard=["host"]) or "host skipped",
                 vorex.call(work, 1, guard=["single", "once"]) and "again"])))py"}}},
-    {"each place has its own cooldown, each key one", "1 1 1 0 0 0 0 0", {{"JavaScript", R"js(
+    {"each place has its own cooldown, each key one",
+     "1 1 1 0 0 0 0 0",
+     {{"JavaScript", R"js(
 const seen = [];
 for (let round = 0; round < 2; round++)
   seen.push(vorex.cooldown(1e9), vorex.cooldown(1e9), vorex.cooldown(1e9, { key: "k" }), vorex.cooldown(1e9, { key: "k" }));
 save(seen.map(Number).join(" "));)js"},
-{"Python", R"py(
+      {"Python", R"py(
 seen = []
 for _ in range(2):
     seen.append(vorex.cooldown(1e9))
@@ -120,7 +133,9 @@ for _ in range(2):
     seen.append(vorex.cooldown(1e9, key="k"))
     seen.append(vorex.cooldown(1e9, key="k"))
 save(" ".join(str(int(one)) for one in seen)))py"}}},
-    {"a map is drawn from a grid's own cells", "1 0 7", {{"JavaScript", R"js(
+    {"a map is drawn from a grid's own cells",
+     "1 0 7",
+     {{"JavaScript", R"js(
 const grid = new vorex.Grid(3, 2, -1);
 vorex.newimage(64, 16, 0, "t");
 vorex.tilemap("m", { tileset: "t", tilesize: 16, size: [3, 2], tiles: [{ index: 0, from: grid }] });
@@ -128,7 +143,7 @@ vorex.create_map("m", { layer_to: 0 });
 grid[0][1] = 7; vorex.update_map("m");
 const [{ x, y, tile }] = vorex.mapdata([[0, 0], [2, 1]], { with_index: true });
 save(`${x} ${y} ${tile}`);)js"},
-{"Python", R"py(
+      {"Python", R"py(
 grid = vorex.Grid(3, 2, -1)
 vorex.newimage(64, 16, 0, "t")
 vorex.tilemap("m", tileset="t", tilesize=16, size=(3, 2), tiles=[{"index": 0, "from": grid}])
@@ -155,7 +170,7 @@ TEST_P(EveryLanguage, playsTheScenarios) {
 
 TEST_P(EveryLanguage, endsWithAReportOfTheEngineWhateverItCatches) {
     const Texts texts{{"JavaScript", "for (;;)\n try { vorex.spritex(7); } catch {}"},
-{"Python", "while True:\n try: vorex.spritex(7)\n except BaseException: pass"}};
+                      {"Python", "while True:\n try: vorex.spritex(7)\n except BaseException: pass"}};
     TestGame game;
     EXPECT_THAT(game.play(GetParam().main_file, program(GetParam(), texts)), HasSubstr("SPRITEX"));
     ASSERT_EQ(game.errors().size(), 1u);
@@ -165,7 +180,7 @@ TEST_P(EveryLanguage, endsWithAReportOfTheEngineWhateverItCatches) {
 
 TEST_P(EveryLanguage, sendsWhatBasicSends) {
     const Texts texts{{"JavaScript", "vorex.enable_sprite(5); vorex.move_sprite(5, [1.5, 0]); vorex.hide_sprite(5);"},
-{"Python", "vorex.enable_sprite(5); vorex.move_sprite(5, (1.5, 0)); vorex.hide_sprite(5)"}};
+                      {"Python", "vorex.enable_sprite(5); vorex.move_sprite(5, (1.5, 0)); vorex.hide_sprite(5)"}};
     TestGame basic(TestGame::on_server), game(TestGame::on_server);
     EXPECT_EQ(basic.play("main.bas", "ENABLE SPRITE 5\nMOVE SPRITE 5, (1.5, 0)\nHIDE SPRITE 5\n"), "");
     EXPECT_EQ(game.play(GetParam().main_file, program(GetParam(), texts)), "");

@@ -84,7 +84,8 @@ Engine::Engine(Runner& runner)
 
 Engine::~Engine() {
     JS_SetGCCallback(js, nullptr, nullptr);
-    JS::SetHostCleanupFinalizationRegistryCallback(js, [](JSFunction*, JSObject*, void*) {}, nullptr);
+    JS::SetHostCleanupFinalizationRegistryCallback(
+        js, [](JSFunction*, JSObject*, void*) {}, nullptr);
 }
 
 /// Scripts run out of stack well before the engine's functions do, so that each of those can be called at any depth.

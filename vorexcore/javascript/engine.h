@@ -1,7 +1,7 @@
 // A program's own engine, and the calls that run in it. All of it belongs to the engine's thread.
 //
-// Throughout this folder, false or null means that the code must unwind: with an exception pending, or without one after
-// a stop, and then no `catch` or `finally` runs.
+// Throughout this folder, false or null means that the code must unwind: with an exception pending, or without one
+// after a stop, and then no `catch` or `finally` runs.
 #pragma once
 #include <jsapi.h>
 

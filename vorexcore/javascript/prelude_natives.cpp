@@ -146,12 +146,18 @@ Answer start_fetch(NativeCall& call) {
 }  // namespace
 
 const JSFunctionSpec prelude_natives[] = {
-    JS_FN("close_block", native<close_block>, 1, 0),   JS_FN("checked", native<checked>, 1, 0),
-    JS_FN("grid_size", native<grid_size>, 1, 0),       JS_FN("grid_row", native<grid_row>, 2, 0),
-    JS_FN("grid_get", native<grid_get>, 3, 0),         JS_FN("grid_set", native<grid_set>, 4, 0),
-    JS_FN("shape_points", native<shape_points>, 1, 0), JS_FN("shape_text", native<shape_text>, 1, 0),
-    JS_FN("shape_assign", native<shape_assign>, 2, 0), JS_FN("schedule", native<schedule>, 2, 0),
-    JS_FN("cancel", native<cancel>, 1, 0),             JS_FN("start_fetch", native<start_fetch>, 5, 0),
+    JS_FN("close_block", native<close_block>, 1, 0),
+    JS_FN("checked", native<checked>, 1, 0),
+    JS_FN("grid_size", native<grid_size>, 1, 0),
+    JS_FN("grid_row", native<grid_row>, 2, 0),
+    JS_FN("grid_get", native<grid_get>, 3, 0),
+    JS_FN("grid_set", native<grid_set>, 4, 0),
+    JS_FN("shape_points", native<shape_points>, 1, 0),
+    JS_FN("shape_text", native<shape_text>, 1, 0),
+    JS_FN("shape_assign", native<shape_assign>, 2, 0),
+    JS_FN("schedule", native<schedule>, 2, 0),
+    JS_FN("cancel", native<cancel>, 1, 0),
+    JS_FN("start_fetch", native<start_fetch>, 5, 0),
     JS_FS_END,
 };
 

@@ -127,7 +127,8 @@ private:
         for (std::uint32_t axis = 0; axis < length && !intake.failed(); ++axis) {
             if (!JS_GetElement(js, given, axis, &part)) return intake.give_up();
             if (!part.isNumber())
-                return refuse(fmt::format("a coordinate is a list of numbers, and this one holds a {}", type_name(part)));
+                return refuse(
+                    fmt::format("a coordinate is a list of numbers, and this one holds a {}", type_name(part)));
             intake.number(place[axis] = part.toNumber());
         }
         return intake.failed() ? GameValue::unset() : coordinate(std::move(place));

@@ -1,0 +1,84 @@
+// One game in each language, in the real server: players can't tell which one it is written in.
+#include <list>
+#include <ostream>
+
+#include "running_server.h"
+
+namespace vorex {
+namespace {
+
+/// The first player makes a sprite. Each tells its slot, and answers "ask". That of slot 100 never rests.
+struct Version {
+    std::string language, main_file, text;
+
+    Files files() const { return {{"vorexnet.json", R"({"maxPlayers": 255})"}, {main_file, text}}; }
+};
+void PrintTo(const Version& version, std::ostream* out) { *out << version.language; }
+
+const Version basic{"VorexBasic", "main.bas", R"(
+SUB Answer()
+  EVENT CLIENT ME.SLOT "Say" ("still " + STR$(ME.SLOT))
+END SUB
+CALL EVENT Answer() AS "ask"
+IF ME.SLOT THEN
+  IF ME.SLOT = 1 THEN
+    ENABLE SPRITE 5
+    MOVE SPRITE 5, (1.5, 0)
+    HIDE SPRITE 5
+  END IF
+  EVENT CLIENT ME.SLOT "Say" (STR$(ME.SLOT))
+END IF
+DO WHILE ME.SLOT = 100
+LOOP)" + stay};
+
+const Version versions[] = {
+    basic,
+    {"Python", "main.py", R"(
+import vorex
+slot = vorex.me["slot"]
+def say(text): vorex.event("Say", args=[text], target="client", slot=slot)
+vorex.call_event(lambda: say(f"still {slot}"), "ask")
+if slot == 1: vorex.enable_sprite(5); vorex.move_sprite(5, (1.5, 0)); vorex.hide_sprite(5)
+if slot: say(str(slot))
+while slot == 100: pass
+while True: vorex.delay(60000))"},
+    {"JavaScript", "main.js", R"js(
+const { slot } = vorex.me, say = (text) => vorex.event("Say", { args: [text], target: "client", slot });
+vorex.call_event(() => say(`still ${slot}`), "ask");
+if (slot === 1) { vorex.enable_sprite(5); vorex.move_sprite(5, [1.5, 0]); vorex.hide_sprite(5); }
+if (slot) say(`${slot}`);
+while (slot === 100);
+await new Promise(() => {});)js"},
+};
+
+class OneGame : public testing::TestWithParam<Version> {};
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, OneGame, testing::ValuesIn(versions), testing::PrintToStringParamName());
+
+TEST_P(OneGame, givesPlayersTheSameBytes) {
+    const auto bytes_of = [](const Version& version) {
+        RunningServer server(version.files());
+        Player ann(server, "Ann");
+        std::vector<std::string> all;
+        for (const char* message : {"EnableSprite", "MoveSprite", "HideSprite", "Say"}) {
+            ann.await(message);
+            all.push_back(ann.bytes());
+        }
+        return all;
+    };
+    EXPECT_EQ(bytes_of(GetParam()), bytes_of(basic));
+}
+
+TEST_P(OneGame, takes254PlayersWhoLeaveWhileTheOthersPlayOn) {
+    RunningServer server(GetParam().files());
+    std::list<Player> players;
+    for (int slot = 1; slot <= 254; ++slot)
+        ASSERT_EQ(players.emplace_back(server, "P" + std::to_string(slot)).hear(), std::to_string(slot));
+    players.erase(std::next(players.begin()), std::prev(players.end()));
+    players.front().signal_own("ask");
+    players.back().signal_own("ask");
+    EXPECT_EQ(players.front().hear(), "still 1");
+    EXPECT_EQ(players.back().hear(), "still 254");
+}
+
+}  // namespace
+}  // namespace vorex
