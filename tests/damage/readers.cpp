@@ -10,6 +10,7 @@
 #include "tests/support/folders.h"
 #include "tests/support/scratch.h"
 #include "vorexcart/reader.h"
+#include "vorexcore/debug/inputs.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/jmespath/jmespath.h"
 #include "vorexcore/media/aseprite_sheet.h"
@@ -105,6 +106,13 @@ bool read_basic(std::string input, const fs::path& folder) {
     return true;
 }
 
+Inputs debugger_lines() {
+    return {
+        R"({"cmd":"set_breakpoint","file":"a.bas","line":3,"condition":"n = 2","log_message":"{n}","ignore_count":1})",
+        R"({"push":"x + 1","id":{"of":[7,null]}})", R"(["inspect","score"])"};
+}
+bool read_debugger_line(std::string input, const fs::path&) { return bool(debug::read_debug_input(input)); }
+
 struct Reader {
     const char* name;
     Inputs (*good)();
@@ -120,6 +128,7 @@ const Reader readers[] = {
     {"Maps", maps, Damage::json, read_map, 3'000},
     {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
     {"JmesQueries", queries, Damage::source, read_query, 10'000},
+    {"DebuggerLines", debugger_lines, Damage::json, read_debugger_line, 5'000},
     {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
 };
 

@@ -10,6 +10,7 @@
 
 #include <fstream>
 #include <stdexcept>
+#include <utility>
 
 namespace vorex {
 
@@ -22,15 +23,15 @@ TemporaryPath make_folder_with(const Files& files) {
     return std::move(*folder);
 }
 
-Process::Process(const std::string& program, std::vector<std::string> arguments, std::string_view input) {
+Process::Process(const std::string& program, std::vector<std::string> arguments,
+                 std::optional<std::string_view> input) {
     std::string path = program.starts_with('/') ? program : program_folder() + "/" + program;
     std::vector<char*> words{path.data()};
     for (std::string& argument : arguments) words.push_back(argument.data());
     words.push_back(nullptr);
 
-    int in[2], out[2];
-    if (::pipe2(in, O_CLOEXEC) || ::pipe2(out, O_CLOEXEC) || ::write(in[1], input.data(), input.size()) < 0 ||
-        (id = ::fork()) < 0)
+    int out[2];
+    if (::pipe2(in, O_CLOEXEC) || ::pipe2(out, O_CLOEXEC) || (id = ::fork()) < 0)
         throw std::runtime_error("no process");
     if (id == 0) {
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that crashes leaves no server behind
@@ -38,13 +39,24 @@ Process::Process(const std::string& program, std::vector<std::string> arguments,
         ::execv(path.c_str(), words.data());
         ::_exit(127);
     }
-    ::close(in[0]), ::close(in[1]), ::close(out[1]);
+    ::close(out[1]);
+    if (input) type(*input), end_input();
     reader = std::jthread([this, from = out[0]] { read_output(from); });
 }
 
 Process::~Process() {
     signal(SIGKILL);
     status();
+    end_input();
+    ::close(in[0]);
+}
+
+void Process::type(std::string_view text) {
+    if (::write(in[1], text.data(), text.size()) < 0) throw std::runtime_error("no input");
+}
+
+void Process::end_input() {
+    if (in[1] >= 0) ::close(std::exchange(in[1], -1));
 }
 
 void Process::read_output(int from) {

@@ -25,10 +25,13 @@ TemporaryPath make_folder_with(const Files& files);
 
 class Process {
 public:
-    /// `input` is all that it finds on standard input.
-    Process(const std::string& program, std::vector<std::string> arguments, std::string_view input = {});
+    /// `input` is all that it finds on standard input; without one, that stays open for `type`.
+    Process(const std::string& program, std::vector<std::string> arguments, std::optional<std::string_view> input = "");
     /// Kills it if it still runs.
     ~Process();
+
+    void type(std::string_view text);
+    void end_input();
 
     /// Waits until it has written this text, that many times.
     testing::AssertionResult wrote(std::string_view text, std::size_t times = 1);
@@ -45,6 +48,7 @@ private:
     void read_output(int from);
 
     pid_t id = 0;
+    int in[2];  // both ends stay open here, so that typing to one that has ended raises no signal
     std::optional<int> ended;
     std::mutex lock;
     std::condition_variable grown;

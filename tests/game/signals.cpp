@@ -35,6 +35,19 @@ CALL EVENT Ask() AS "ask"
     EXPECT_EQ(bob.hear(), untouched);
 }
 
+TEST(Input, neverReachesADebugger) {
+    RunningServer server(R"(
+DEBUGGER
+DELAY UNTIL "ask"
+IF GAMECONTEXT$ <> "HOST" THEN EVENT CLIENT 1 "Say" ("still here")
+)" + stay);
+    Player ann(server, "Ann");
+    for (const std::string command : {"get_globals", "pause", "kill"})
+        ann.send(R"({"type":"debug","cmd":{"cmd":")" + command + R"("}})");
+    ann.signal_own("ask");
+    EXPECT_THAT(ann.up_to("still here"), Each(Not(HasSubstr(R"("type":"debug")"))));
+}
+
 TEST(Input, ofLinesGoesToWhoWaitsForOne) {
     RunningServer server(R"(
 DELAY UNTIL "ask"

@@ -63,7 +63,7 @@ std::optional<std::uint32_t> Debugger::set_breakpoint(std::string_view path, std
     const auto& lines = breakable_lines();
     const auto next = std::ranges::lower_bound(lines, Line(*file, line));
     if (next == lines.end() || next->first != *file) return {};
-    breakpoints[*next] = {std::move(breakpoint)};
+    breakpoints[*next] = std::move(breakpoint);
     return next->second;
 }
 
@@ -136,17 +136,16 @@ bool Debugger::stops_after_error(VmThread& thread, const VorexError& error) {
 }
 
 bool Debugger::breakpoint_stops(VmThread& thread, Line line) {
-    auto placed = breakpoints.find(line);
+    const auto placed = breakpoints.find(line);
     if (placed == breakpoints.end()) return false;
     // Evaluated code may lend the lock, and the breakpoints may change meanwhile.
-    const Breakpoint breakpoint = placed->second.breakpoint;
+    const Breakpoint breakpoint = placed->second;
     const auto evaluate = [&](const std::string& text) {
         return debug_evaluate(thread, *thread.host, 0, "(" + text + ")", &cache);
     };
     try {
         if (breakpoint.condition && !evaluate(*breakpoint.condition).is_true()) return false;
-        placed = breakpoints.find(line);
-        if (placed != breakpoints.end() && ++placed->second.hits <= breakpoint.hit_target) return false;
+        if (++*breakpoint.hits <= breakpoint.hit_target) return false;
         if (!breakpoint.log_message) return true;
         tell(thread, value_to_text(evaluate(*breakpoint.log_message)), false);
         return false;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <deque>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,8 @@ struct Breakpoint {
     std::optional<std::string> condition = {};
     std::optional<std::string> log_message = {};  // is told as an event, and the thread goes on
     std::uint64_t hit_target = 0;                 // so many hits are let pass
+    /// Its copies count together, so one that is set again goes on counting.
+    std::shared_ptr<std::atomic<std::uint64_t>> hits = std::make_shared<std::atomic<std::uint64_t>>();
 };
 
 struct DebugEvent {
@@ -63,10 +66,6 @@ public:
 
 private:
     using Line = std::pair<std::uint32_t, std::uint32_t>;  // with its file's number in front
-    struct Placed {
-        Breakpoint breakpoint;
-        std::uint64_t hits = 0;
-    };
     struct Watch {
         std::string path;
         std::optional<std::string> shown = {};
@@ -82,7 +81,7 @@ private:
     const std::vector<Line>& breakable_lines();
 
     RunningEngine& engine;
-    std::map<Line, Placed> breakpoints;
+    std::map<Line, Breakpoint> breakpoints;
     std::vector<Watch> watched;
     std::atomic<bool> pause_requested = false;
     std::deque<DebugEvent> events;

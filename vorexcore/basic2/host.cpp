@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "vorexcore/basic2/debugging.h"
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/basic2/values.h"
@@ -68,7 +69,12 @@ private:
 }  // namespace
 
 Basic2Host::Basic2Host(Program& program, std::shared_ptr<const Executable> code)
-    : program(program), session(program, dialect), engine(game_language(), std::move(code)) {}
+    : program(program), session(program, dialect), engine(game_language(), std::move(code)) {
+    if (auto* const debugger = debug::ProgramDebugger::of(program))
+        debugging = std::make_unique<Debugging>(*debugger, engine);
+}
+
+Basic2Host::~Basic2Host() = default;
 
 std::shared_ptr<Basic2Host> Basic2Host::make(Program& program, std::shared_ptr<const Executable> code) {
     auto host = std::make_shared<Basic2Host>(program, code);

@@ -13,12 +13,15 @@
 
 namespace vorex::basic2 {
 
+class Debugging;
+
 /// The program holds it until it has ended. All but `program` and `session` is for the holder of `engine.lock`.
 class Basic2Host : public std::enable_shared_from_this<Basic2Host> {
 public:
     /// Each of the game's functions answers the event "__BASIC2_WITH:" and its name.
     static std::shared_ptr<Basic2Host> make(Program& program, std::shared_ptr<const Executable> code);
     Basic2Host(Program& program, std::shared_ptr<const Executable> code);
+    ~Basic2Host();
 
     /// What a function gets when the runtime calls it.
     enum class Called {
@@ -34,7 +37,8 @@ public:
 
     Program& program;
     script::Session session;
-    RunningEngine engine;  // what holds values stands below it
+    RunningEngine engine;                  // what holds values stands below it
+    std::unique_ptr<Debugging> debugging;  // only with a debugger
     KeptValues kept;
     AsyncThreads threads{*this};
 

@@ -1,12 +1,17 @@
 #include "vorexcore/basic2/runner.h"
 
+#include "vorexcore/basic2/debugging.h"
+
 namespace vorex::basic2 {
 
 RunOutcome Runner::run(VmThread& thread) {
     thread.stop = context.stopping.token();
     for (;;) {
         serve_pause();
+        if (host.debugging) host.debugging->before_slice(*this, thread);
         const RunOutcome outcome = vm_run(thread, *this);
+        if (host.debugging) host.debugging->after_slice(*this, thread, outcome);
+        if (outcome == RunOutcome::Stopped) continue;
         if (outcome != RunOutcome::Yielded) return outcome;
 
         const std::uint64_t before = context.statements.load(std::memory_order_relaxed);
@@ -19,8 +24,13 @@ RunOutcome Runner::run(VmThread& thread) {
 void Runner::run_to_end(VmThread& thread) {
     RunOutcome outcome;
     while ((outcome = run(thread)) == RunOutcome::Waiting) sleep_until_filled(thread.awaited);
-    if (outcome == RunOutcome::Failed) basic2::report(context, fault_of(thread));
+    if (outcome == RunOutcome::Failed) report_failure(thread);
     vm_thread_close(thread);
+}
+
+void Runner::report_failure(VmThread& thread) {
+    if (host.debugging) host.debugging->show_uncaught(*this, thread);
+    basic2::report(context, fault_of(thread));
 }
 
 void Runner::sleep_until_filled(const Value& future) {
@@ -37,6 +47,10 @@ Value Runner::call_in_game(HostCall& call) {
 
     if (context.stopped()) throw Halt();
     Value result = call.native.run(call);
+    if (host.debugging) [[unlikely]] {
+        host.debugging->show_failure(*this, call.thread);
+        call.thread.should_yield = true;  // or a loop that waits would keep the editor waiting for a whole slice
+    }
     if (context.stopped()) throw Halt();
 
     // Where drawing alone can make a frame due, that is looked at after each round that drew.

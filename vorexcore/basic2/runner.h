@@ -19,6 +19,8 @@ public:
     RunOutcome run(VmThread& thread);
     /// Sleeps while it waits, reports its failure, and closes it.
     void run_to_end(VmThread& thread);
+    /// Ends the program with the thread's error.
+    void report_failure(VmThread& thread);
 
     SourcePosition locate() const override;
 

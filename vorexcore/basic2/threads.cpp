@@ -67,7 +67,7 @@ void AsyncThreads::run(Task& task) {
     if (outcome == RunOutcome::Failed) {
         const Fault fault = fault_of(thread);
         if (thread.future.first.cell->holders == 1) {
-            report(*task.context, fault);  // nobody can ever ask its future
+            task.runner.report_failure(thread);  // nobody can ever ask its future
         } else if (failures.allows()) {
             warn("[VorexCore] Warning: an ASYNC thread failed at {}:{}: {}", fault.file, fault.line,
                  log_text(fault.message, 2000));

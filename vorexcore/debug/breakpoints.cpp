@@ -27,9 +27,12 @@ std::optional<BreakpointKey> parse_breakpoint_location(std::string_view text) {
     return key;
 }
 
+bool breakpoint_matches_file(const BreakpointKey& key, std::string_view file) {
+    return !key.file || same_letters(without_folder(*key.file), without_folder(file));
+}
+
 bool breakpoint_matches_location(const BreakpointKey& key, const SourcePosition& at) {
-    if (key.line != at.line) return false;
-    return !key.file || (at.file && same_letters(without_folder(*key.file), without_folder(*at.file)));
+    return key.line == at.line && (at.file ? breakpoint_matches_file(key, *at.file) : !key.file);
 }
 
 std::vector<MessagePiece> pieces_of(std::string_view rest) {

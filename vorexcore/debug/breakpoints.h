@@ -24,6 +24,7 @@ struct BreakpointKey {
 /// "15" or "main.bas:15".
 std::optional<BreakpointKey> parse_breakpoint_location(std::string_view text);
 /// Of a file only the name counts, in any case, and not its folder.
+bool breakpoint_matches_file(const BreakpointKey& key, std::string_view file);
 bool breakpoint_matches_location(const BreakpointKey& key, const SourcePosition& at);
 
 struct Breakpoint {

@@ -40,12 +40,7 @@ std::vector<VariableInfo> ClassicView::globals() { return infos_of(shared_global
 
 std::optional<VariableInfo> ClassicView::inspect(std::string_view written) {
     const std::string name = upper_case(written);
-    GameValue value;
-    (void)debugger.evaluate(context, [&] {  // a member that isn't there would be reported
-        value = read_name(name, "", context);
-        return Result<std::string>();
-    });
-    return info_of({name, std::move(value)});
+    return info_of({name, read_name(name, "", context)});
 }
 
 Result<GameValue> ClassicView::value_of(std::string_view expression) {

@@ -38,6 +38,23 @@ private:
     bool taken = false, refused = false;
 };
 
+/// Whatever the thread runs meanwhile, if only to show a value, it runs for the debugger.
+class ProgramDebugger::Evaluating {
+public:
+    explicit Evaluating(Thread& thread) : thread(thread) {}
+    Evaluating(const Evaluating&) = delete;
+    ~Evaluating() {
+        thread.evaluating = was_evaluating;
+        thread.capturing = was_capturing;
+        thread.captured.reset();
+    }
+    Thread& thread;
+
+private:
+    const bool was_evaluating = std::exchange(thread.evaluating, true);
+    const bool was_capturing = std::exchange(thread.capturing, true);
+};
+
 ProgramDebugger::ProgramDebugger(Program& program, std::unique_ptr<Driver> driver)
     : program(program), driver(std::move(driver)), pushed(std::make_unique<PushedCode>()) {}
 ProgramDebugger::~ProgramDebugger() = default;
@@ -117,6 +134,7 @@ std::optional<StopReason> ProgramDebugger::attend(const Standpoint& here) {
     if (driver->is_programmatic() && !wait_turn(here.context)) return {};
     if (!driver->has_pending()) return {};
     const Turn turn(*this, here.context);
+    const Evaluating during(thread_of(here.context));
     while (turn && !here.context.stopped() && driver->has_pending()) {
         const Order order = driver->serve_running(here);
         if (order == Order::pause) return StopReason::Pause{};
@@ -186,9 +204,12 @@ Order ProgramDebugger::stop(const Standpoint& here, const StopReason& reason) {
     // What has failed can still be looked at, although the program has ended.
     const bool after_the_end = context.stopped() && reason.value.get_if<StopReason::Exception>();
     const auto is_over = [&] { return !after_the_end && context.stopped(); };
+    Thread& thread = thread_of(context);
+    if (thread.evaluating) return Order::none;
     const Turn turn(*this, context, after_the_end);
     if (!turn || is_over()) return Order::none;
 
+    const Evaluating during(thread);
     driver->show_stop(here, reason);
     Order order = Order::none;
     while (order == Order::none && !is_over())
@@ -225,14 +246,8 @@ std::optional<std::string> ProgramDebugger::source_line(const SourcePosition& at
 // ---- evaluations and errors ----
 
 Result<std::string> ProgramDebugger::evaluate(ExecContext& context, const std::function<Result<std::string>()>& work) {
-    struct Evaluating {
-        explicit Evaluating(Thread& thread) : thread(thread) { thread.evaluating = thread.capturing = true; }
-        ~Evaluating() {
-            thread.evaluating = thread.capturing = false;
-            thread.captured.reset();
-        }
-        Thread& thread;
-    } during(thread_of(context));
+    const Evaluating during(thread_of(context));
+    during.thread.captured.reset();
     Result<std::string> outcome = work();
     if (during.thread.captured) return Failure{*during.thread.captured};
     return outcome;

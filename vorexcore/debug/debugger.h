@@ -84,6 +84,7 @@ private:
         std::size_t depth = 0;
     };
     class Turn;
+    class Evaluating;
 
     void before_statement(ExecContext& context, const SourcePosition& at) override;
     void after_statement(ExecContext& context, const SourcePosition& at) override;

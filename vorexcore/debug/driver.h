@@ -68,8 +68,9 @@ public:
     virtual bool has_input() = 0;
     /// Nothing at the end of the input, or after a stop.
     virtual std::optional<std::string> read_line(const std::stop_token& stop) = 0;
-    /// From the beginning of a line, whatever the game has printed.
-    virtual void show(std::string_view text) = 0;
+    virtual void write(std::string_view text) = 0;
+    /// A line of its own, whatever the game has printed.
+    virtual void write_line(std::string_view text) = 0;
 };
 
 }  // namespace vorex::debug

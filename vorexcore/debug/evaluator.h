@@ -32,7 +32,7 @@ public:
     /// Grows with each call inside another. While a thread steps, it is asked at every line.
     virtual std::size_t depth() { return call_stack().size(); }
 
-    // Of the innermost frame. The debugger sorts the lists and fills in `scope`.
+    // Of the innermost frame. The debugger sorts the globals and fills in `scope`.
     virtual std::vector<VariableInfo> locals() = 0;
     virtual std::vector<VariableInfo> globals() = 0;
     virtual std::optional<VariableInfo> inspect(std::string_view name) = 0;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "vorexcore/python/debugging.h"
 #include "vorexcore/python/origin.h"
 #include "vorexcore/script/sources.h"
 #include "vorexerror/text_lines.h"
@@ -12,16 +13,6 @@
 
 namespace vorex::python {
 namespace {
-
-Ref take_exception() {
-    PyObject *kind = nullptr, *error = nullptr, *traceback = nullptr;
-    PyErr_Fetch(&kind, &error, &traceback);
-    PyErr_NormalizeException(&kind, &error, &traceback);
-    if (error && traceback) PyException_SetTraceback(error, traceback);
-    Py_XDECREF(kind);
-    Py_XDECREF(traceback);
-    return Ref(error);
-}
 
 /// The error may be that there was no room for another call, and telling it takes some.
 class Headroom {
@@ -127,6 +118,22 @@ SourcePosition innermost_game_line(PythonCaller& caller, PyObject* error) {
 
 }  // namespace
 
+Ref take_exception() {
+    PyObject *kind = nullptr, *error = nullptr, *traceback = nullptr;
+    PyErr_Fetch(&kind, &error, &traceback);
+    PyErr_NormalizeException(&kind, &error, &traceback);
+    if (error && traceback) PyException_SetTraceback(error, traceback);
+    Py_XDECREF(kind);
+    Py_XDECREF(traceback);
+    return Ref(error);
+}
+
+std::string summary_of(PyObject* error) {
+    const Ref name(PyType_GetName(Py_TYPE(error))), words(name ? PyObject_Str(error) : nullptr);
+    const std::string_view text = text_of(words.get()).value_or("");
+    return fmt::format("{}{}{}", text_of(name.get()).value_or(""), text.empty() ? "" : ": ", text);
+}
+
 void report_exception(PythonCaller& caller) {
     const Headroom headroom;
     const Ref error = take_exception();
@@ -134,13 +141,13 @@ void report_exception(PythonCaller& caller) {
         return;
     quote_own_source(caller.interpreter, error.get());
     const SourcePosition place = innermost_game_line(caller, error.get());
+    show_uncaught(caller, error.get(), place);
     caller.report(place, traceback_of(caller.interpreter, error.get()));
 }
 
 void report_syntax_error(PythonCaller& caller, const std::string& path) {
     const Ref error = take_exception();
-    const Ref words(PyObject_Str(error.get()));
-    std::string text = fmt::format("{}: {}", Py_TYPE(error.get())->tp_name, text_of(words.get()).value_or(""));
+    std::string text = summary_of(error.get());
     const std::int64_t line = number_in(error.get(), "lineno"), column = number_in(error.get(), "offset");
     if (const auto source = source_line(caller.interpreter, path, line); !source.empty() && column > 0)
         text += fmt::format("\n    {}\n    {:>{}}", source, '^', column);

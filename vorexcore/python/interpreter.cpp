@@ -3,6 +3,8 @@
 #include <new>
 #include <utility>
 
+#include "vorexcore/debug/debugger.h"
+#include "vorexcore/python/debugging.h"
 #include "vorexcore/python/interrupts.h"
 #include "vorexcore/python/origin.h"
 
@@ -29,7 +31,7 @@ PyThreadState* new_state(PyInterpreterState* interpreter) {
 // ---- the interpreter ----
 
 Interpreter::Interpreter(Program& program, std::shared_ptr<CompiledFiles> compiled)
-    : session(program, dialect), compiled(std::move(compiled)) {}
+    : session(program, dialect), debugger(debug::ProgramDebugger::of(program)), compiled(std::move(compiled)) {}
 
 void Interpreter::open() {
     PyThreadState* const first = new_interpreter();
@@ -74,7 +76,10 @@ PyThreadState* Hold::idle_state(Interpreter& interpreter) {
     return state;
 }
 
-Hold::Hold(Interpreter& interpreter) : interpreter(interpreter), state(idle_state(interpreter)) { take_back(); }
+Hold::Hold(Interpreter& interpreter) : interpreter(interpreter), state(idle_state(interpreter)) {
+    take_back();
+    if (interpreter.debugger) cancel_interrupt(*this);
+}
 
 Hold::~Hold() {
     if (ends_interpreter) {
@@ -83,7 +88,7 @@ Hold::~Hold() {
         return;
     }
     PyErr_SetHandledException(nullptr);  // a stop may have cut a handler short
-    cancel_interrupt(state);
+    cancel_interrupt(*this);
     lend();
     const std::lock_guard hold(interpreter.idle_lock);
     interpreter.idle_states.push_back(state);
@@ -117,6 +122,8 @@ PythonCaller::~PythonCaller() {
 }
 
 PythonCaller* PythonCaller::current() { return current_caller; }
+
+std::unique_ptr<debug::DebugEvaluator> PythonCaller::debug_view() { return std::make_unique<PythonFrameView>(*this); }
 
 SourcePosition PythonCaller::locate() const {
     if (!current_hold) return {};

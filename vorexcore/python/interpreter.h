@@ -12,6 +12,10 @@
 #include "vorexcore/python/watcher.h"
 #include "vorexcore/script/caller.h"
 
+namespace vorex::debug {
+class ProgramDebugger;
+}
+
 namespace vorex::python {
 
 class Interpreter {
@@ -28,6 +32,7 @@ public:
     Ref compile(const std::string& path, std::string source);
 
     script::Session session;
+    debug::ProgramDebugger* const debugger;  // with one, every thread is traced
 
     // Python's lock guards these.
     Ref halt;                                    // the class VorexHalt
@@ -80,6 +85,7 @@ public:
     static PythonCaller* current();
 
     SourcePosition locate() const override;
+    std::unique_ptr<debug::DebugEvaluator> debug_view() override;
 
     Interpreter& interpreter;
 

@@ -1,5 +1,6 @@
 #include "vorexcore/python/interrupts.h"
 
+#include "vorexcore/python/debugging.h"
 #include "vorexcore/python/interpreter.h"
 #include "vorexcore/python/origin.h"
 
@@ -28,11 +29,12 @@ int attend(PyObject*, PyFrameObject* frame, int event, PyObject*) {
     PythonCaller* const caller = PythonCaller::current();
     if (caller && !caller->context.stopped()) {
         if (origin == Origin::prelude) return 0;
-        cancel_interrupt(hold.state);
+        cancel_interrupt(hold);
         hold.is_busy = true;
         caller->take_breath();
         hold.is_busy = false;
-        if (!caller->context.stopped()) return 0;
+        if (!caller->context.stopped())
+            return hold.interpreter.debugger ? trace_lines(nullptr, frame, event, nullptr) : 0;
     }
     if (origin == Origin::library && hold.grace > 0) {
         --hold.grace;
@@ -52,8 +54,9 @@ void interrupt(PyThreadState* state) {
     set_trace(state, attend);
 }
 
-void cancel_interrupt(PyThreadState* state) {
-    if (state->c_tracefunc == attend) set_trace(state, nullptr);
+void cancel_interrupt(const Hold& hold) {
+    const Py_tracefunc usual = hold.interpreter.debugger ? trace_lines : nullptr;
+    if (hold.state->c_tracefunc != usual) set_trace(hold.state, usual);
 }
 
 PyObject* raise_halt(const char* text) {

@@ -1,5 +1,6 @@
 #include "vorexcore/slots/alone.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
 #include <unistd.h>
@@ -8,6 +9,9 @@
 #include <mutex>
 
 #include "vorexaudio-protocol/channel.h"
+#include "vorexcore/debug/client.h"
+#include "vorexcore/debug/console.h"
+#include "vorexcore/debug/debugger.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/media/default_answers.h"
@@ -25,12 +29,12 @@ namespace {
 using C = GfxCommand;
 
 /// Nothing at the end of the input or after a stop. Takes no more than the line: PAUSE reads there, too.
-std::optional<std::string> read_line(const std::stop_token& stop) {
+std::optional<std::string> read_line(int from, const std::stop_token& stop) {
     std::string line;
-    for (pollfd input{STDIN_FILENO, POLLIN, 0}; !stop.stop_requested();) {
+    for (pollfd input{from, POLLIN, 0}; !stop.stop_requested();) {
         if (poll(&input, 1, 50) == 0) continue;
         char byte = 0;
-        const bool is_end = read(STDIN_FILENO, &byte, 1) != 1;
+        const bool is_end = read(from, &byte, 1) != 1;
         if (is_end && line.empty()) break;
         if (is_end || byte == '\n') return valid_utf8(line);
         if (byte != '\r') line += byte;
@@ -56,11 +60,10 @@ public:
             return answer;
         }
         write(input->prompt.value_or(""));
-        auto line = channel_blocking([&] { return read_line(stop); });
+        auto line = channel_blocking([&] { return read_line(STDIN_FILENO, stop); });
         // A terminal has shown the line as it was typed.
         write(isatty(STDIN_FILENO) && line ? "" : line.value_or("") + '\n');
-        std::lock_guard hold(lock);
-        in_line = false;
+        note_line_end();
         return line ? GfxEvent(GfxEvent::LineInputComplete{std::move(*line)})
                     : GfxEvent(GfxEvent::LineInputCancelled{});
     }
@@ -81,7 +84,6 @@ public:
 
     std::atomic<std::uint32_t> code = 0;
 
-private:
     void write(std::string_view text, bool on_own_line = false) {
         if (text.empty()) return;
         std::lock_guard hold(lock);
@@ -89,10 +91,57 @@ private:
         std::fflush(stdout);
         in_line = !text.ends_with('\n');
     }
+    void note_line_end() {
+        std::lock_guard hold(lock);
+        in_line = false;
+    }
 
+private:
     std::mutex lock;
     bool in_line = false;
 };
+
+/// The debugger's share of the terminal.
+class DebuggerTerminal final : public debug::DebugTerminal {
+public:
+    /// An editor has the input to itself: what the game reads there has ended.
+    DebuggerTerminal(std::shared_ptr<Terminal> terminal, bool takes_input)
+        : terminal(std::move(terminal)), input(dup(STDIN_FILENO)) {
+        if (!takes_input) return;
+        const int nothing = open("/dev/null", O_RDONLY);
+        dup2(nothing, STDIN_FILENO);
+        if (nothing != STDIN_FILENO) close(nothing);
+    }
+    ~DebuggerTerminal() override { close(input); }
+
+    bool has_input() override {
+        pollfd asked{input, POLLIN, 0};
+        return poll(&asked, 1, 0) > 0;
+    }
+    std::optional<std::string> read_line(const std::stop_token& stop) override {
+        auto line = input < 0 ? std::nullopt : vorex::read_line(input, stop);
+        if (line && isatty(input)) terminal->note_line_end();
+        return line;
+    }
+    void write(std::string_view text) override { terminal->write(text); }
+    void write_line(std::string_view text) override { terminal->write(fmt::format("{}\n", text), true); }
+
+private:
+    const std::shared_ptr<Terminal> terminal;
+    const int input;
+};
+
+Result<> attach_debugger(Program& program, LanguageKind language, DebuggedBy whom, std::shared_ptr<Terminal> terminal) {
+    if (whom == DebuggedBy::nobody) return {};
+    const bool is_client = whom == DebuggedBy::client;
+    if (!is_client && language != LanguageKind::VorexBasic)
+        return Failure{fmt::format("Error: The debugger's console can't step through {}. Run it without the debugger.",
+                                   display_name(language))};
+    auto share = std::make_shared<DebuggerTerminal>(std::move(terminal), is_client);
+    debug::ProgramDebugger::attach(program, language,
+                                   is_client ? debug::make_debug_client(share) : debug::make_debug_console(share));
+    return {};
+}
 
 /// Every video loads, and one that doesn't loop is over at once.
 class TerminalVideo final : public VideoBackend {
@@ -119,7 +168,7 @@ private:
 
 }  // namespace
 
-Result<std::uint32_t> play_alone(const std::filesystem::path& folder) {
+Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy debugged) {
     const MainFile main = find_main_file(folder);
     if (main.found != MainFile::one) return Failure{fmt::format("Error: {}. {}", main.message(), main.hint())};
     const Game game = TRY(load_game_program(folder, main).in("Error loading program: "));
@@ -127,6 +176,7 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder) {
     const auto terminal = std::make_shared<Terminal>();
     const auto world = std::make_shared<SpriteWorld>(/*host_has_screen=*/true);
     Program program;
+    TRY(attach_debugger(program, main.language, debugged, terminal));
     equip_program(program, {.world = world,
                             .screen = terminal,
                             .system = terminal,
