@@ -8,6 +8,7 @@
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/basic2/values.h"
 #include "vorexcore/builtins/pseudo_variables.h"
+#include "vorexcore/ops/reshape.h"
 #include "vorexcore/script/output.h"
 
 namespace vorex::basic2 {
@@ -22,11 +23,20 @@ Value run_builtin(HostCall& call) {
     std::vector<GameValue> many(given.size() > few.size() ? given.size() : 0);
     const std::span<GameValue> arguments(many.empty() ? few.data() : many.data(), given.size());
     for (std::size_t place = 0; place < given.size(); ++place) {
+        if (given[place].is(Kind::array)) {
+            arguments[place] = Runner::of(call).host.mutations.for_array(given[place]);
+            if (arguments[place].is_set()) continue;
+        }
         auto converted = basic2_to_game_value(given[place]);
         if (!converted) refuse_call(fmt::format("{} takes {}", builtin.name, converted.error()));
         arguments[place] = *std::move(converted);
     }
-    return game_value_to_basic2(call.heap(), call_builtin(builtin, arguments, context_of(call)));
+    // A grid is rows of cells here, as that of a tile map is.
+    const bool takes_grid = !given.empty() && given[0].is(Kind::array) && builtin.parameters.starts_with("grid");
+    if (takes_grid) arguments[0] = ops::transposed(arguments[0]);
+    GameValue result = call_builtin(builtin, arguments, context_of(call));
+    if (takes_grid) result = ops::transposed(result);
+    return game_value_to_basic2(call.heap(), result);
 }
 
 Value read_variable(HostCall& call) {

@@ -1,16 +1,21 @@
 #include "vorexcore/basic2/declarations.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "vorexbasic/front/names.h"
 
-extern const std::string_view basic2_host_file;
+extern const std::string_view basic2_host_file, basic2_definitions_file, basic2_instruments_file;
 
 namespace vorex::basic2 {
 namespace {
 
 // Builtins come last: they take the names that are left.
-const Family* const families[] = {&basics_family, &files_family, &builtins_family};
+const Family* const families[] = {&basics_family,      &files_family,    &operations_family, &blocks_family,
+                                  &helpers_family,     &timers_family,   &mutations_family,  &players_family,
+                                  &behaviors_family,   &patterns_family, &tilemaps_family,   &songs_family,
+                                  &instruments_family, &builtins_family};
 
 void attach(Engine& engine, const NativeRow& row) {
     const bool touches_game = row.sort == NativeRow::in_game;
@@ -23,14 +28,25 @@ void attach(Engine& engine, const NativeRow& row) {
     }
 }
 
+/// Takes the functions that the row stands for from those that are still without code.
+void join(Engine& engine, const NativeRow& row, std::vector<std::string>& declared) {
+    const bool is_namespace = row.sort == NativeRow::options;
+    const std::string prefix = std::string(row.name) + '.';
+    const auto joined = std::erase_if(declared, [&](const std::string& name) {
+        if (!is_namespace) return name == row.name;
+        if (name.starts_with(prefix)) engine.attach_option(name, basic2_safe_identifier(name_after_last_dot(name)));
+        return name.starts_with(prefix);
+    });
+    if (!joined) fail("unknown-name", {{"name", row.name}});
+    if (!is_namespace) attach(engine, row);
+}
+
 std::unique_ptr<Engine> put_together() {
     auto engine = std::make_unique<Engine>();
-    std::vector<std::string> declared = engine->declare_host_source(basic2_host_file);
+    std::vector<std::string> declared = engine->declare_host_source(
+        fmt::format("{}{}{}", basic2_host_file, basic2_definitions_file, basic2_instruments_file));
     for (const Family* family : families) {
-        for (const NativeRow& row : family->rows) {
-            if (!std::erase(declared, row.name)) fail("unknown-name", {{"name", row.name}});
-            attach(*engine, row);
-        }
+        for (const NativeRow& row : family->rows) join(*engine, row, declared);
         if (family->compose) family->compose(*engine);
     }
     if (!declared.empty()) fail("host-function-unattached", {{"name", declared.front()}});

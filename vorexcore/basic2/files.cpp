@@ -1,13 +1,16 @@
-// Text files, by line and whole.
+// Text files, by line and whole, and databases.
 #include "vorexcore/basic2/files.h"
 
 #include <fmt/format.h>
 
 #include "vorexcore/basic2/declarations.h"
+#include "vorexcore/basic2/game_calls.h"
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/basic2/values.h"
+#include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/host/operation.h"
+#include "vorexcore/value/object.h"
 
 namespace vorex::basic2 {
 
@@ -64,11 +67,37 @@ Value savetext(HostCall& call) {
     return {};
 }
 
+Value database(HostCall& call) {
+    refuse_in_memory_buffer(call, "OPEN DATABASE");
+    const script::Session::FreeHandle handle(Runner::of(call).session);
+    if (!handle.number)
+        refuse_call(
+            "OPEN_DATABASE has no room for another: 255 files and databases are open. `CLOSE` the ones that are "
+            "finished with");
+    open_database(context_of(call), value_to_text(call[0]), call[1].is_true(), *handle.number);
+    return *handle.number;
+}
+
+Value sql(HostCall& call) {
+    const HandleNumber handle = basic2_file_handle_arg(call, "CALL_SQL");
+    const Value& given = call[2];
+    if (!given.is_nothing() && !given.is(Kind::map))
+        refuse_call(
+            fmt::format("CALL_SQL's values are a map of names to values, and this is {}", value_kind_phrase(given)));
+    std::vector<Object::Field> values;
+    for (const auto& [name, value] : value_to_view(given))
+        values.emplace_back(name, converted(value, "CALL_SQL: " + name));
+    const GameValue result =
+        run_helper(call, "call_sql", {handle, value_to_text(call[1]), make_object(std::move(values))});
+    return game_value_to_basic2(call.heap(), result);
+}
+
 using enum NativeRow::Sort;
 constexpr NativeRow rows[] = {
-    {"open", in_game, open},         {"options.open.output", option}, {"options.open.append", option},
-    {"write", in_game, write},       {"readline", in_game, readline}, {"close", in_game, close},
-    {"savetext", in_game, savetext},
+    {"open", in_game, open},         {"options.open.output", option},      {"options.open.append", option},
+    {"write", in_game, write},       {"readline", in_game, readline},      {"close", in_game, close},
+    {"savetext", in_game, savetext}, {"open_database", in_game, database}, {"options.open_database.writable", option},
+    {"call_sql", in_game, sql},
 };
 
 }  // namespace

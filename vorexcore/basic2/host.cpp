@@ -7,6 +7,7 @@
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/basic2/values.h"
 #include "vorexcore/exec/events.h"
+#include "vorexcore/host/turns.h"
 
 namespace vorex::basic2 {
 namespace {
@@ -36,6 +37,7 @@ public:
         if (!host || context.stopped()) return 0;
         if (how == Basic2Host::Called::for_collision && !with.locals.empty()) arguments = collision_arguments(with);
 
+        hold_through_turn(host->engine.lock);
         const EngineLock::Held held(host->engine.lock);
         const auto thread = start(*host, context, arguments);
         if (!thread) return 0;
@@ -79,11 +81,15 @@ Basic2Host::~Basic2Host() = default;
 std::shared_ptr<Basic2Host> Basic2Host::make(Program& program, std::shared_ptr<const Executable> code) {
     auto host = std::make_shared<Basic2Host>(program, code);
     for (const auto& [name, number] : code->program->function_numbers) {
-        if (code->program->functions[number].host_number) continue;
+        if (!answers_event(*code->program, name)) continue;
         const Callback callback{host->define_function("__BASIC2_W", Value::function(number))};
-        program.events->set("__BASIC2_WITH:" + name, {callback, true});
+        program.events->set(remote_event(name), {callback, true});
     }
     return host;
+}
+
+std::shared_ptr<HostFunction> Basic2Host::callable(Value function, Called how) {
+    return std::make_shared<Basic2Callable>(weak_from_this(), kept.keep(std::move(function)), how);
 }
 
 std::string Basic2Host::define_function(std::string_view prefix, Value function, Called how) {
@@ -103,5 +109,11 @@ const std::string& Basic2Host::callable_name(const Value& function) {
     if (name.empty()) name = define_function("__BASIC2_", function);
     return name;
 }
+
+bool answers_event(const Basic2Program& program, std::string_view function) {
+    return !program.functions[program.function_numbers.find(function)->second].host_number;
+}
+
+std::string remote_event(std::string_view function) { return fmt::format("__BASIC2_WITH:{}", function); }
 
 }  // namespace vorex::basic2

@@ -17,6 +17,7 @@ RunOutcome Runner::run(VmThread& thread) {
         const std::uint64_t before = context.statements.load(std::memory_order_relaxed);
         context.statements.store(before + slice_steps - thread.steps_spared, std::memory_order_relaxed);
         context.auto_frame();
+        if (host.mutations.any()) host.mutations.sync_once_a_tick(context);
         host.engine.lock.offer();
     }
 }
@@ -46,7 +47,7 @@ Value Runner::call_in_game(HostCall& call) {
     } during{calling = &call.thread};
 
     if (context.stopped()) throw Halt();
-    Value result = call.native.run(call);
+    Value result = host.mutations.any() ? call_among_mutations(call) : call.native.run(call);
     if (host.debugging) [[unlikely]] {
         host.debugging->show_failure(*this, call.thread);
         call.thread.should_yield = true;  // or a loop that waits would keep the editor waiting for a whole slice
@@ -57,6 +58,14 @@ Value Runner::call_in_game(HostCall& call) {
     const Program& program = context.program;
     if (!program.server_side && program.commands_posted.load(std::memory_order_relaxed) != context.commands_at_frame)
         call.thread.should_yield = true;
+    return result;
+}
+
+Value Runner::call_among_mutations(HostCall& call) {
+    host.mutations.sync(context);
+    if (context.stopped()) throw Halt();
+    Value result = call.native.run(call);
+    if (!context.stopped()) host.mutations.sync(context);
     return result;
 }
 

@@ -25,10 +25,20 @@ public:
     SourcePosition locate() const override;
 
     Basic2Host& host;
+    std::size_t innermost_block = 0;  // its number with the Caller; 0 while none is open
+
+    /// The last of the records `me`, `host` and `players(n)` that the thread has read, and the map that it got.
+    struct RecordRead {
+        const void* row = nullptr;
+        std::int64_t slot = 0;
+        Value map;
+        GameValue record;
+    } last_record;
 
 private:
     void start(std::unique_ptr<VmThread> thread) override { host.threads.start(context, std::move(thread)); }
     Value call_in_game(HostCall& call) override;
+    Value call_among_mutations(HostCall& call);
     void sleep_until_filled(const Value& future);
 
     const VmThread* calling = nullptr;  // while a native touches the game

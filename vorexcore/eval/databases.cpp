@@ -1,8 +1,12 @@
 // SQL blocks and the databases that they run on.
-#include "vorexcore/exec/databases.h"
+#include "vorexcore/eval/databases.h"
+
+#include <fmt/format.h>
 
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/databases.h"
+#include "vorexerror/report.h"
 #include "vorexerror/trim.h"
 
 namespace vorex {
@@ -20,9 +24,8 @@ GameValue sql_literal(Pair sql_default_value) {
     return sql_number(parse_float(literal.trimmed()).value_or(0));
 }
 
-void build_sql(Pair pair, Stmt& made, Builder& b) {
-    auto definition = std::make_shared<SqlDefinition>();
-    SqlBlock& block = definition->block;
+SqlBlock read_sql(Pair pair) {
+    SqlBlock block;
     for (Pair line : pair.find(classic::sql_body).children()) {
         if (line.rule() == classic::sql_text) block.sql = trim(line.text());
         if (line.rule() == classic::sql_use) {
@@ -37,6 +40,12 @@ void build_sql(Pair pair, Stmt& made, Builder& b) {
                 block.nulls.push_back({std::string(null.find(classic::ident).trimmed()),
                                        sql_literal(null.find(classic::sql_default_value))});
     }
+    return block;
+}
+
+void build_sql(Pair pair, Stmt& made, Builder& b) {
+    auto definition = std::make_shared<SqlDefinition>();
+    definition->block = read_sql(pair);
     made.args = b.expressions(pair);
     made.detail = std::move(definition);
     made.run = [](const Stmt& s, ExecContext& c) {
@@ -103,5 +112,21 @@ constexpr StatementRule rules[] = {
 }  // namespace
 
 const std::span<const StatementRule> database_statements = rules;
+
+Result<> define_sql_from_text(ExecContext& context, std::string_view name, std::string_view body) {
+    const std::string text =
+        fmt::format("SQL \"\"\n{}\nEND SQL\n", body.substr(0, body.find_last_not_of(" \t\r\n") + 1));
+    const ParsedText parsed = classic_grammar().parse(classic::program, text);
+    if (!parsed) {
+        context.report("SQL", format_parse_error(parsed.error().text),
+                       "A SQL block holds USE lines for its parameters, then the statement.");
+        return {};
+    }
+    Pair block = parsed.pair();
+    while (block && block.rule() != classic::sql_def) block = block.child();
+    if (!block) return Failure{"a SQL block holds one statement"};
+    define_sql_block(context, name, read_sql(block));
+    return {};
+}
 
 }  // namespace vorex

@@ -120,11 +120,11 @@ static void run_callback(ExecContext& context, const Callback& callback) {
 }
 
 /// Ticks keep their distance whatever one takes. Those that a long one makes late are left out.
-static void run_timer(ExecContext& context, const std::stop_token& asked, const std::string& id,
-                      const Callback& callback, std::chrono::nanoseconds interval, bool repeats) {
+static void run_timer(ExecContext& context, const std::stop_token& asked, const std::function<void(ExecContext&)>& tick,
+                      std::chrono::nanoseconds interval, bool repeats) {
     auto due = time_after(interval);
     while (channel_wait_until(due, asked) && !context.stopped()) {
-        if (const OnceRun run(callback.once, context, "CALL TIMER", id); run) run_callback(context, callback);
+        tick(context);
         if (!repeats) return;
         const auto now = Clock::now();
         due = interval < Clock::time_point::max() - due ? due + interval : Clock::time_point::max();
@@ -138,6 +138,14 @@ static void refuse_one_more(ExecContext& context, std::string_view statement, st
 }
 
 bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats) {
+    const auto tick = [name = upper_case(id), callback = std::move(callback)](ExecContext& own) {
+        if (const OnceRun run(callback.once, own, "CALL TIMER", name); run) run_callback(own, callback);
+    };
+    return start_timer(context, id, tick, seconds, repeats);
+}
+
+bool start_timer(ExecContext& context, std::string_view id, std::function<void(ExecContext&)> tick, double seconds,
+                 bool repeats) {
     if (context.stopped()) return false;
     if (!std::isfinite(seconds) || seconds < 0) {
         context.report("CALL TIMER", "The interval must be a number of 0 or more, and not infinite",
@@ -151,8 +159,8 @@ bool start_timer(ExecContext& context, std::string_view id, Callback callback, d
     program.timers->stop(name);
     const bool started = program.timers->start_at_once(
         name, ExecContext::make(program, &context, "timer:" + std::string(id)),
-        [=, callback = std::move(callback)](ExecContext& own, const std::stop_token& asked) {
-            run_timer(own, asked, name, callback, interval, repeats);
+        [=, tick = std::move(tick)](ExecContext& own, const std::stop_token& asked) {
+            run_timer(own, asked, tick, interval, repeats);
         },
         ThreadTable::Stop::when_asked);
     if (!started) refuse_one_more(context, "CALL TIMER", "timers");

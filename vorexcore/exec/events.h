@@ -3,6 +3,7 @@
 #pragma once
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -74,6 +75,9 @@ void register_render(ExecContext& context, std::string_view id, Callback callbac
 /// Runs the callback after the interval, and again each interval if it repeats. A timer of that name is replaced.
 /// Refused and reported when the interval is negative, infinite or not a number.
 bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats);
+/// The same with code of the caller's, which is let go on any thread once the timer has ended.
+bool start_timer(ExecContext& context, std::string_view id, std::function<void(ExecContext&)> tick, double seconds,
+                 bool repeats);
 /// Threads of that name, and running handlers of an event of that name, are asked to stop first.
 void start_program_thread(ExecContext& context, std::string_view id, Callback callback);
 

@@ -1,5 +1,8 @@
 #include "vorexcore/host/turns.h"
 
+#include <optional>
+
+#include "vorexchannel/engine_lock.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/host/sprites/behaviors.h"
@@ -12,10 +15,18 @@ namespace {
 
 class Turn final : public ProgramTurn {
 public:
-    explicit Turn(ExecContext& context) : context(context), program(context.program) {}
+    static inline thread_local Turn* under_way = nullptr;
+
+    explicit Turn(ExecContext& context) : context(context), program(context.program) { under_way = this; }
     ~Turn() override {
+        under_way = nullptr;
+        engine.reset();
         // It fails when a callback has ended the frame itself or the player is gone, and then nothing is left to do.
         if (has_frame) (void)program.graphics->end_frame_deferred();
+    }
+
+    void hold(EngineLock& lock) {
+        if (!engine && !lock.is_mine()) engine.emplace(lock);
     }
 
     bool stopped() const override { return context.stopped(); }
@@ -64,6 +75,7 @@ private:
     ExecContext& context;
     Program& program;
     bool has_frame = false;
+    std::optional<EngineLock::Held> engine;
 };
 
 }  // namespace
@@ -72,6 +84,10 @@ void take_turn(ExecContext& context) {
     Turn turn(context);
     context.position = nullptr;
     context.program.world->take_turn(context.program.slot, turn);
+}
+
+void hold_through_turn(EngineLock& lock) {
+    if (Turn::under_way) Turn::under_way->hold(lock);
 }
 
 static void take_turns(ExecContext& context, WorldTicker& ticker, const std::stop_token& asked) {

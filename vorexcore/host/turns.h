@@ -4,6 +4,7 @@
 
 namespace vorex {
 
+class EngineLock;
 class WorldTicker;
 
 /// From now until it ends, the program takes a turn after each step, on a thread of its own that Program::end() joins.
@@ -14,5 +15,9 @@ void stop_turns(Program& program);
 
 /// One turn on the calling thread, which is running `context` outside any call.
 void take_turn(ExecContext& context);
+
+/// For a callback, before it takes its engine's lock. If the thread is taking a turn, it keeps the lock until that
+/// ends: hundreds of callbacks then wait once for the code that runs beside them.
+void hold_through_turn(EngineLock& lock);
 
 }  // namespace vorex

@@ -57,18 +57,8 @@ bool emitparticle(OpArgs& arguments, const Program& program) {
 // ---- images ----
 
 /// A script's grid has the column first, the statement's the row.
-GameValue transposed(const Array& grid) {
-    const auto sizes = grid.shape();
-    const std::vector<GameValue> cells = grid.elements();
-    if (sizes.size() != 2 || cells.size() != sizes[0] * sizes[1]) return GameValue::share(grid);
-    std::vector<GameValue> turned(cells.size());
-    for (std::size_t i = 0; i < cells.size(); ++i) turned[i % sizes[1] * sizes[0] + i / sizes[1]] = cells[i];
-    return make_array(std::move(turned), {sizes[1], sizes[0]});
-}
-
 bool putimage(OpArgs& arguments, const Program& program) {
-    if (Operand* map = find(arguments, N::map))
-        if (const auto* grid = map->given.get_if<Array>()) map->given = transposed(*grid);
+    if (Operand* map = find(arguments, N::map)) map->given = transposed(map->given);
     return scale_both_sides(arguments, program);
 }
 
@@ -133,6 +123,17 @@ constexpr std::pair<std::string_view, Reshape> reshapes[] = {
 };
 
 }  // namespace
+
+GameValue transposed(const GameValue& value) {
+    const auto* grid = value.get_if<Array>();
+    const Shape sizes = grid ? grid->shape() : Shape();
+    if (sizes.size() != 2) return value;
+    const std::vector<GameValue> cells = grid->elements();
+    if (cells.size() != sizes[0] * sizes[1]) return value;
+    std::vector<GameValue> turned(cells.size());
+    for (std::size_t i = 0; i < cells.size(); ++i) turned[i % sizes[1] * sizes[0] + i / sizes[1]] = cells[i];
+    return make_array(std::move(turned), {sizes[1], sizes[0]});
+}
 
 Reshape find_reshape(std::string_view operation) {
     for (const auto& [name, reshape] : reshapes)

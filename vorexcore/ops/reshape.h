@@ -16,4 +16,7 @@ using Reshape = bool (*)(OpArgs&, const Program&);
 /// Null for most operations.
 Reshape find_reshape(std::string_view operation);
 
+/// A grid with its rows and columns exchanged. Any other value stays as it is.
+GameValue transposed(const GameValue& value);
+
 }  // namespace vorex::ops
