@@ -13,6 +13,7 @@
 #include "vorexcore/debug/inputs.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/jmespath/jmespath.h"
+#include "vorexcore/lua/luau/translate.h"
 #include "vorexcore/media/aseprite_sheet.h"
 #include "vorexcore/media/map_file.h"
 #include "vorexcore/net/wire/websocket.h"
@@ -113,6 +114,16 @@ Inputs debugger_lines() {
 }
 bool read_debugger_line(std::string input, const fs::path&) { return bool(debug::read_debug_input(input)); }
 
+Inputs luau_files() {
+    Inputs all{project_file("examples/bounce-luau/main.luau")};
+    for (const char* name : {"language", "syntax"})
+        all.push_back(project_file(std::string("tests/lua/judged/") + name + ".luau"));
+    return all;
+}
+bool read_luau(std::string input, const fs::path&) {
+    return std::holds_alternative<std::string>(lua::translate(input));
+}
+
 struct Reader {
     const char* name;
     Inputs (*good)();
@@ -129,6 +140,7 @@ const Reader readers[] = {
     {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
     {"JmesQueries", queries, Damage::source, read_query, 10'000},
     {"DebuggerLines", debugger_lines, Damage::json, read_debugger_line, 5'000},
+    {"Luau", luau_files, Damage::source, read_luau, 500},
     {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
 };
 

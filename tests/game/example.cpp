@@ -17,7 +17,8 @@ Files example(const std::string& name) {
 }
 
 class Bounce : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce, testing::Values("bounce", "bounce-python", "bounce-javascript"));
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce,
+                         testing::Values("bounce", "bounce-python", "bounce-luau", "bounce-javascript"));
 
 TEST_P(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
     RunningServer server(example(GetParam()));

@@ -42,6 +42,14 @@ if slot == 1: vorex.enable_sprite(5); vorex.move_sprite(5, (1.5, 0)); vorex.hide
 if slot: say(str(slot))
 while slot == 100: pass
 while True: vorex.delay(60000))"},
+    {"Luau", "main.luau", R"lua(
+local slot = vorex.me.slot
+local function say(text) vorex.event("Say", { args = { text }, target = "client", slot = slot }) end
+vorex.call_event(function() say(`still {slot}`) end, "ask")
+if slot == 1 then vorex.enable_sprite(5) vorex.move_sprite(5, { 1.5, 0 }) vorex.hide_sprite(5) end
+if slot > 0 then say(`{slot}`) end
+while slot == 100 do end
+while true do vorex.delay(60000) end)lua"},
     {"JavaScript", "main.js", R"js(
 const { slot } = vorex.me, say = (text) => vorex.event("Say", { args: [text], target: "client", slot });
 vorex.call_event(() => say(`still ${slot}`), "ask");

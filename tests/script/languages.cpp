@@ -77,8 +77,47 @@ for (const line of vorex.load_text("plan.txt").trim().split("\n")) {
 save(calls);
 )js";
 
+constexpr std::string_view luau_calls = R"lua(
+local coord, Mutation, ring = vorex.coord, vorex.Mutation, {}
+ring[1] = ring
+local fitting = {
+  number = 1, text = "a", coordinate = { 1, 2 }, points = { { 0, 0 }, { 4, 0 }, { 0, 4 } }, yes = true, list = {},
+  range = { 0, 1 }, shape = Mutation({ { 0, 0 }, { 4, 0 }, { 0, 4 } }), vector = { { 0, 0 }, { 4, 4 } },
+  ["function"] = function() return 1 end,
+}
+local small = { 0, -1, 2.5, 0 / 0, "", ("é"):rep(300), "\255", false, buffer.create(2), vector.one, coord(1),
+  coord(1, 2, 3, 4, 5), vorex.range(1, 2), { { 1, 2 }, { 3, 4 } }, { {}, { 1 } }, { "a", 1 }, { { index = 0 } }, { [2] = 1 },
+  { a = coord(1, 2) }, ring, setmetatable({}, { __index = error, __len = error }), vorex.Grid(2, 2), Mutation({}), vorex.me,
+  vorex.param("p"), vorex.bstop(), vorex.show() }
+for _, value in fitting do table.insert(small, value) end
+local any = { 2 ^ 31, 2 ^ 32 + 1, 2 ^ 63 - 1024, -2 ^ 63, 2 ^ 64, 1e300, -1e300, coord(1e300, -1e300),
+  { { -1e18, -1e18 }, { 1e18, 1e18 } }, unpack(small) }
+local body_at = { frame = 1, scene = 2, with_layer = 2, with_room = 2, memorybuffer = 2 }
+
+local calls = 0
+for name, size, words in vorex.load_text("plan.txt"):gmatch("(%S+) (%S+)([^\n]*)") do
+  if name == "fetch" then continue end  -- each text would be looked up as a host's name
+  for _, odd in if size == "any" then any else small do
+    local given, options = {}, {}
+    for key, kind in words:gmatch(" ([%w_]-)=?([%l?]+)%f[ %z]") do
+      local value = if kind == "?" then odd else fitting[kind]
+      if key ~= "" then options[key] = value else table.insert(given, value) end
+    end
+    if next(options) then table.insert(given, options) end
+    if body_at[name] then table.insert(given, math.min(body_at[name], #given + 1), function() end) end
+    local worked, result = pcall(vorex[name], unpack(given))
+    if worked and typeof(result) == "userdata" and not pcall(vorex.behavior, "b", result) then
+      pcall(vorex.pattern, "p", result)
+    end
+    calls += 1
+  end
+end
+save(calls)
+)lua";
+
 constexpr ScriptLanguage languages[] = {
     {"JavaScript", "main.js", "const save = (x) => vorex.save_text('out.txt', String(x));\n", javascript_calls},
+    {"Luau", "main.luau", "local function save(x) vorex.save_text('out.txt', tostring(x)) end\n", luau_calls},
     {"Python", "main.py", "import vorex; save = lambda x: print(x, end='', file=open('out.txt', 'w'))\n", python_calls},
 };
 

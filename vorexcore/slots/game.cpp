@@ -8,6 +8,7 @@
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/javascript/load.h"
+#include "vorexcore/lua/load.h"
 #include "vorexcore/python/load.h"
 
 namespace vorex {
@@ -23,6 +24,7 @@ constexpr Language languages[] = {
     {LanguageKind::VorexBasic, load_basic},
     {LanguageKind::VorexBasic2, basic2::load_basic2},
     {LanguageKind::Python, python::load_python},
+    {LanguageKind::Luau, lua::load_luau},
     {LanguageKind::JavaScript, javascript::load_javascript},
 };
 

@@ -1,0 +1,3 @@
+vorex.enable_sprite(1)
+while true do
+end

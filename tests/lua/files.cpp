@@ -1,0 +1,68 @@
+// The files of judged/ and slips.txt hold here and in the real Luau; those of games/ are about the `vorex` module.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <sstream>
+
+#include "tests/support/folders.h"
+#include "tests/support/game.h"
+#include "vorexcore/lua/luau/translate.h"
+
+namespace vorex {
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path here(std::string_view name) { return fs::path(source_folder()) / "tests/lua" / name; }
+
+auto files_in(std::string_view folder) {
+    std::vector<fs::path> found(fs::directory_iterator(here(folder)), {});
+    std::ranges::sort(found);
+    return testing::ValuesIn(found);
+}
+std::string name_of(const testing::TestParamInfo<fs::path>& test) { return test.param.stem().string(); }
+
+bool holds_in_the_real_luau(const fs::path& file) {
+    const auto command =
+        fmt::format("NODE_PATH='{}' node '{}' '{}'", npm_folder(), here("judge.cjs").string(), file.string());
+    return std::system(command.c_str()) == 0;
+}
+
+using LuauFile = testing::TestWithParam<fs::path>;
+
+TEST_P(LuauFile, holds) {
+    TestGame game;
+    game.add_file("checks.luau", file_content(here("checks.luau")));
+    game.add_file("file.luau", file_content(GetParam()));
+    EXPECT_EQ(game.play("main.luau", "require('checks') require('file') done() vorex.save_text('out.txt', 'end')"), "");
+    EXPECT_EQ(game.file("out.txt"), "end");
+    EXPECT_TRUE(GetParam().parent_path() != here("judged") || holds_in_the_real_luau(GetParam()));
+}
+
+INSTANTIATE_TEST_SUITE_P(Judged, LuauFile, files_in("judged"), name_of);
+INSTANTIATE_TEST_SUITE_P(Games, LuauFile, files_in("games"), name_of);
+
+TEST(LuauSlips, areFoundAtTheirLines) {
+    std::istringstream rows(file_content(here("slips.txt")));
+    for (std::string row; std::getline(rows, row);) {
+        if (row.starts_with('#')) continue;
+        SCOPED_TRACE(row);
+        constexpr std::string_view between = " | ", new_line = "⏎";
+        const std::size_t words = row.find(between) + between.size(), words_end = row.find(between, words);
+        std::string source = row.substr(words_end + between.size());
+        for (std::size_t at; (at = source.find(new_line)) != source.npos;) source.replace(at, new_line.size(), "\n");
+
+        const auto translated = lua::translate(source);
+        const auto* slip = std::get_if<lua::Slip>(&translated);
+        ASSERT_TRUE(slip);
+        EXPECT_EQ(slip->line, std::stoul(row));
+        EXPECT_THAT(slip->message, testing::HasSubstr(row.substr(words, words_end - words)));
+    }
+    EXPECT_TRUE(holds_in_the_real_luau(here("slips.txt")));
+}
+
+}  // namespace
+}  // namespace vorex

@@ -1,0 +1,45 @@
+#include "vorexcore/lua/load.h"
+
+#include "vorexcore/lua/engine.h"
+#include "vorexcore/lua/module.h"
+#include "vorexcore/script/sources.h"
+
+namespace vorex::lua {
+namespace {
+
+void run_main_file(Engine& engine, const std::string& path, ExecContext& context) {
+    const auto source = script::read_main_file(engine.session, context, path);
+    if (!source) return;
+    engine.open();
+    LuaCaller caller(engine, context);
+    caller.run([&](lua_State* state) {
+        install_module(state);
+        context.reset_budget();
+        if (const auto slip = engine.files.run(state, {path, *source}))
+            script::report_syntax_error(caller, {context.program.file_name(path), slip->line}, slip->message);
+    });
+}
+
+class LuauGame final : public LoadedProgram {
+public:
+    explicit LuauGame(std::string_view main_file) : main_file(main_file) {}
+
+    LanguageKind language() const override { return LanguageKind::Luau; }
+    Run build(Program& program) const override {
+        const auto engine = std::make_shared<Engine>(program, translations);
+        program.at_end([engine] { engine->close(); });
+        return [engine, path = main_file](ExecContext& context) { run_main_file(*engine, path, context); };
+    }
+
+private:
+    const std::string main_file;
+    const std::shared_ptr<Translations> translations = std::make_shared<Translations>();
+};
+
+}  // namespace
+
+Result<std::shared_ptr<const LoadedProgram>> load_luau(const std::filesystem::path&, std::string_view main_file) {
+    return std::make_shared<const LuauGame>(main_file);
+}
+
+}  // namespace vorex::lua
