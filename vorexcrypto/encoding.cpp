@@ -47,6 +47,15 @@ std::optional<std::string> from_hex(std::string_view text) {
     return bytes;
 }
 
+std::string percent_encoded(std::string_view bytes) {
+    std::string encoded;
+    for (const char byte : bytes) {
+        const bool is_plain = url_letters.find(byte) != std::string_view::npos || byte == '.' || byte == '~';
+        encoded += is_plain ? std::string(1, byte) : '%' + capital_letters(to_hex({&byte, 1}));
+    }
+    return encoded;
+}
+
 std::string to_base64(std::string_view bytes, Base64 form) {
     const auto letters = form == Base64::url ? url_letters : standard_letters;
     std::string text;

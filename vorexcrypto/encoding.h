@@ -13,6 +13,9 @@ std::string to_hex(std::string_view bytes);
 /// Nothing unless the text is made of pairs of hexadecimal digits.
 std::optional<std::string> from_hex(std::string_view text);
 
+/// As one part of a URL, or a value of a form: all but letters, digits and `-._~` is written as `%2F`.
+std::string percent_encoded(std::string_view bytes);
+
 /// `standard` fills up with `=`, `unpadded` doesn't, `url` has `-` and `_` besides.
 enum class Base64 { standard, unpadded, url };
 std::string to_base64(std::string_view bytes, Base64 form = Base64::standard);

@@ -17,6 +17,8 @@
 #include "vorexcore/media/aseprite_sheet.h"
 #include "vorexcore/media/map_file.h"
 #include "vorexcore/net/wire/websocket.h"
+#include "vorexcore/purchases/stripe_events.h"
+#include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
 
 namespace vorex {
@@ -122,6 +124,16 @@ Inputs luau_files() {
 }
 bool read_luau(std::string input, const fs::path&) {
     return std::holds_alternative<std::string>(lua::translate(input));
+
+Inputs stripe_events() {
+    return {R"({"id": "evt_1", "type": "charge.refunded", "data": {"object": {"object": "charge", "id": "ch_1",
+                "amount": 499, "amount_refunded": 499, "payment_intent": {"id": "pi_1"}, "status": null}}})"};
+}
+bool read_event(std::string input, const fs::path&) { return bool(read_stripe_event(input)); }
+
+Inputs stripe_signatures() { return {"t=1000,v0=00,v1=ff, v1=" + to_hex(hmac_sha256("secret", "1000.body"))}; }
+bool read_signature(std::string input, const fs::path&) {
+    return bool(verify_stripe_signature(input, "body", "secret", 1000));
 }
 
 struct Reader {
@@ -141,6 +153,8 @@ const Reader readers[] = {
     {"JmesQueries", queries, Damage::source, read_query, 10'000},
     {"DebuggerLines", debugger_lines, Damage::json, read_debugger_line, 5'000},
     {"Luau", luau_files, Damage::source, read_luau, 500},
+    {"StripeEvents", stripe_events, Damage::json, read_event, 3'000},
+    {"StripeSignatures", stripe_signatures, Damage::any_byte, read_signature, 3'000},
     {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
 };
 

@@ -63,11 +63,5 @@ TEST(Roles, WithoutSoundOnlyStoppingItPasses) {
     EXPECT_EQ(TestBasic().run("STOP PLAY\nSTOPWAV\nSTOPMP3\nPAUSEMUSIC\nRESUMEMUSIC\nSTOPMUSIC"), "");
 }
 
-TEST(Roles, WhatIsNotBuiltSaysSo) {
-    expect_reports(TestBasic::on_server, "This version of the server can't run ",
-                   {"FOR PURCHASE\nPSET (0, 0)\nNEXT PURCHASE", "PURCHASE|x = PURCHASE.AVAILABLE"});
-    expect_reports(TestBasic::alone, "This version of the server can't run ", {"PURCHASE LOGIN"});
-}
-
 }  // namespace
 }  // namespace vorex

@@ -50,8 +50,9 @@ function signed(secret, claims = {}) {
 
 class Server {
     /** It ends with the test, which fails unless it ends well. */
-    static async start(test, options = [], {files = {"main.bas": stay}, env = {}, name = "pong"} = {}) {
+    static async start(test, options = [], {files = {"main.bas": stay}, env = {}, name = "pong", program} = {}) {
         const server = Object.assign(new Server(), {options, env, headers: {}});
+        server.program = program ?? [process.env.VOREXNET_SERVER];
         server.folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), "vorex-test-")));
         server.game = path.join(server.folder, name);
         fs.mkdirSync(server.game);
@@ -67,7 +68,7 @@ class Server {
     async run() {
         const own = ["-a", `127.0.0.1:${this.port}`, "--db-path", path.join(this.folder, "server.db")];
         // So it ends with this script, whatever ends that.
-        const command = ["--pdeathsig", "KILL", process.env.VOREXNET_SERVER, ...own, ...this.options, this.game];
+        const command = ["--pdeathsig", "KILL", ...this.program, ...own, ...this.options, this.game];
         this.process = spawn("setpriv", command, {env: {...process.env, TMPDIR: this.folder, ...this.env}});
         this.log = "";
         for (const stream of [this.process.stdout, this.process.stderr]) stream.on("data", text => this.log += text);

@@ -183,7 +183,7 @@ TEST(ReferenceCases, HoldForDataFieldsAndCatalogues) {
                                {"name", entry.name},
                                {"description", entry.description},
                                {"price", entry.price},
-                               {"owned", entry.owned}};
+                               {"owned", entry.purchased}};
             });
             EXPECT_EQ(to_json(entries), to_json(*one.value));
             ++checked;

@@ -75,7 +75,7 @@ const std::span<const PseudoVariable> program_variables = rows;
 std::span<const PseudoVariable* const> all_pseudo_variables() {
     static const auto all = [] {
         std::vector<const PseudoVariable*> variables;
-        for (const auto family : {program_variables, input_variables, unbuilt_variables, multiplayer_variables})
+        for (const auto family : {program_variables, input_variables, purchase_variables, multiplayer_variables})
             for (const PseudoVariable& variable : family) variables.push_back(&variable);
         return variables;
     }();

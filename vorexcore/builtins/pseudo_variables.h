@@ -18,8 +18,8 @@ struct PseudoVariable {
 extern const std::span<const PseudoVariable> program_variables;
 /// What the program's player does, and their screen.
 extern const std::span<const PseudoVariable> input_variables;
-/// Those that this version can only name.
-extern const std::span<const PseudoVariable> unbuilt_variables;
+/// What the game sells.
+extern const std::span<const PseudoVariable> purchase_variables;
 /// ME, PLAYERS, HOST and their kin.
 extern const std::span<const PseudoVariable> multiplayer_variables;
 

@@ -20,10 +20,11 @@ Table all_rules() {
     Table table;
     for (std::size_t i = 0; i < table.size(); ++i) table[i] = {static_cast<classic::Rule>(i), build_host_statement};
     for (const classic::Rule group : groups) table[group].build = nullptr;
-    for (const auto& family : {control_statements, map_loop_statements, sprite_loop_statements, block_statements,
-                               assignment_statements, declaration_statements, procedure_statements, event_statements,
-                               multiplayer_rules, behavior_statements, pattern_statements, file_statements,
-                               database_statements, console_statements, drawing_block_statements, shader_statements})
+    for (const auto& family :
+         {control_statements, map_loop_statements, sprite_loop_statements, purchase_loop_statements, block_statements,
+          assignment_statements, declaration_statements, procedure_statements, event_statements, multiplayer_rules,
+          behavior_statements, pattern_statements, file_statements, database_statements, console_statements,
+          drawing_block_statements, shader_statements})
         for (const StatementRule& row : family) table[row.rule] = row;
     return table;
 }

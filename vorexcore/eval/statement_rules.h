@@ -20,6 +20,7 @@ extern const std::span<const StatementRule> control_statements;
 extern const std::span<const StatementRule> map_loop_statements;
 extern const std::span<const StatementRule> block_statements;
 extern const std::span<const StatementRule> sprite_loop_statements;
+extern const std::span<const StatementRule> purchase_loop_statements;
 extern const std::span<const StatementRule> assignment_statements;
 extern const std::span<const StatementRule> declaration_statements;
 extern const std::span<const StatementRule> procedure_statements;

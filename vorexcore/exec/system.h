@@ -6,6 +6,8 @@
 
 namespace vorex {
 
+class Storefront;
+
 /// A fault of the game, as the server logs it and its author reads it.
 struct ProgramError {
     std::string message;                   // the engine's words
@@ -23,6 +25,8 @@ public:
     virtual void send(const ProgramError& error) = 0;
     /// The program has ended: 1 after an error, else the code that it gave.
     virtual void send_end(std::uint32_t code) = 0;
+    /// What answers the purchase statements, if anything does.
+    virtual Storefront* storefront() { return nullptr; }
 };
 
 }  // namespace vorex

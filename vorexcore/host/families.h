@@ -29,6 +29,6 @@ extern const std::span<const Statement> playing_statements;
 extern const std::span<const Statement> song_statements;
 extern const std::span<const Statement> instrument_statements;
 extern const std::span<const Statement> video_statements;
-extern const std::span<const Statement> unbuilt_statements;
+extern const std::span<const Statement> purchase_statements;
 
 }  // namespace vorex

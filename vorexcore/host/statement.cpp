@@ -22,7 +22,7 @@ const std::span<const Statement>* const families[] = {
     &text_statements,     &sprite_statements,         &boundary_statements,    &shape_statements,
     &polygon_statements,  &particle_statements,       &screen_statements,      &drawing_statements,
     &gamepad_statements,  &playing_statements,        &song_statements,        &instrument_statements,
-    &video_statements,    &unbuilt_statements};
+    &video_statements,    &purchase_statements};
 
 /// Leaves a handler whose argument failed or was cut short by a stop, so that none has to ask after each of them.
 struct Abandoned {};

@@ -3,6 +3,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <set>
 
 namespace vorex {
@@ -17,10 +18,15 @@ TABLE(ProviderMapping, FIELD(ios, defaulted), FIELD(android, defaulted), FIELD(w
 TABLE(IapServerConfig, FIELD(endpoint), FIELD(token, defaulted));
 TABLE(IapConfig, FIELD(version, defaulted), FIELD(products), FIELD(providers, defaulted), FIELD(iapServer, defaulted));
 
-std::vector<CatalogEntry> catalog_entries(const std::vector<IapProduct>& products,
+const IapProduct* find_product_by_id(const std::vector<IapProduct>& products, std::string_view id) {
+    const auto found = std::ranges::find(products, id, &IapProduct::id);
+    return found == products.end() ? nullptr : &*found;
+}
+
+std::vector<PurchaseItem> catalog_entries(const std::vector<IapProduct>& products,
                                           const std::vector<std::string>& owned_product_ids) {
     const std::set<std::string_view> owned(owned_product_ids.begin(), owned_product_ids.end());
-    std::vector<CatalogEntry> entries;
+    std::vector<PurchaseItem> entries;
     for (const auto& product : products)
         entries.push_back({product.id, product.name, product.description.value_or(""), format_price(product.price),
                            product.productType == ProductType::NonConsumable && owned.contains(product.id)});

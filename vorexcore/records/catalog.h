@@ -1,5 +1,6 @@
 // The purchase catalogue of a game, `iap.json`.
 #pragma once
+#include "vorexcore/records/purchases.h"
 #include "vorexrecord/record.h"
 
 namespace vorex {
@@ -43,14 +44,15 @@ struct IapConfig {
     std::optional<IapServerConfig> iapServer;
 };
 
-/// A product as one player sees it.
-struct CatalogEntry {
-    std::string id, name, description, price;
-    bool owned = false;
-};
+// Why nothing is sold, in the same words with a server and without.
+constexpr std::string_view iap_not_enabled = "IAP not enabled on this server";
+constexpr std::string_view product_not_found = "Product not found";
+constexpr std::string_view already_purchased = "Already purchased — use PURCHASE RESTORE to re-grant";
 
-/// All products in the catalogue's order. What can be bought again and again is never owned.
-std::vector<CatalogEntry> catalog_entries(const std::vector<IapProduct>& products,
+/// The first with exactly that id, or null.
+const IapProduct* find_product_by_id(const std::vector<IapProduct>& products, std::string_view id);
+/// All products as one player sees them, in their order. What can be bought again and again is never owned.
+std::vector<PurchaseItem> catalog_entries(const std::vector<IapProduct>& products,
                                           const std::vector<std::string>& owned_product_ids);
 /// "$4.99"; an unknown currency has no symbol.
 std::string format_price(const Price& price);

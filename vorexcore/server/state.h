@@ -16,6 +16,8 @@
 namespace vorex {
 
 class NetManager;
+class Shop;
+class StripeWebhook;
 struct IapConfig;
 
 /// Something that is replaced as a whole, while others go on with what they took out before.
@@ -78,6 +80,10 @@ struct ServerState {
 
     std::shared_ptr<TrafficCounters> traffic = std::make_shared<TrafficCounters>();
     BandwidthCapCell bandwidth_cap;
+
+    // Fixed, too. They go first, since the shop's thread uses the game.
+    std::shared_ptr<Shop> shop;                     // empty without a catalogue
+    std::shared_ptr<StripeWebhook> stripe_webhook;  // empty without Stripe's keys
 };
 
 /// The path of the public URL, without query and without `/` at its end.

@@ -14,8 +14,10 @@
 #include "vorexcore/debug/debugger.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"
+#include "vorexcore/exec/storefront.h"
 #include "vorexcore/media/default_answers.h"
 #include "vorexcore/media/sound/video_commands.h"
+#include "vorexcore/purchases/catalog_file.h"
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/value/letters.h"
@@ -81,8 +83,10 @@ public:
 
     void send(const ProgramError& error) override { warn("{}", log_lines(error)); }
     void send_end(std::uint32_t given) override { code = given; }
+    Storefront* storefront() override { return shop ? &*shop : nullptr; }
 
     std::atomic<std::uint32_t> code = 0;
+    std::optional<Storefront> shop;
 
     void write(std::string_view text, bool on_own_line = false) {
         if (text.empty()) return;
@@ -184,6 +188,10 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy
                             .speakers = terminal,
                             .video = std::make_shared<TerminalVideo>(terminal)});
     if (game.settings) declare_solo_data(program, *game.settings);
+    if (const auto catalog = read_catalog(folder); !catalog)
+        warn("[IAP] WARNING: {}. The game runs without purchases.", catalog.error());
+    else if (*catalog)
+        terminal->shop.emplace(program, (*catalog)->products);
 
     WorldTicker ticker(*world, [&](const StepResult& step) {
         for (GfxCommand& command : step.commands(std::vector(step.audiences.size(), true))) {

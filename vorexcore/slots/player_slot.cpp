@@ -113,10 +113,7 @@ void PlayerSlot::load_purchases(const GameSetup& setup) {
             "[NetManager] WARNING: could not hydrate IAP items for slot {} (user_id={}): {}. Server-side "
             "FOR PURCHASE will iterate zero times for this player.",
             number, log_text(user), owned.error());
-    std::vector<PurchaseItem> items;
-    for (const CatalogEntry& entry : catalog_entries(setup.catalog->products, *owned))
-        items.push_back({entry.id, entry.name, entry.description, entry.price, entry.owned});
-    program.set_purchases(std::move(items));
+    program.set_purchases(catalog_entries(setup.catalog->products, *owned));
 }
 
 bool PlayerSlot::tell_of_purchase(std::string_view product_id, std::optional<bool> owned, bool success,

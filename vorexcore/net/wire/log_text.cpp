@@ -30,4 +30,8 @@ std::string log_text(std::string_view text, std::size_t most) {
     return cut ? shown + "…" : shown;
 }
 
+std::string log_optional(const std::optional<std::string>& text) {
+    return text ? fmt::format("Some(\"{}\")", log_text(*text)) : "None";
+}
+
 }  // namespace vorex

@@ -19,6 +19,7 @@ enum CloseCode : std::uint16_t {
     protocol_error = 1002,
     no_code = 1005,
     invalid_text = 1007,
+    policy_violation = 1008,
     too_large = 1009,
     internal_error = 1011,
 };

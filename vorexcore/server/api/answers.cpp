@@ -1,14 +1,13 @@
 #include "vorexcore/server/api/answers.h"
 
+#include "vorexrecord/json_members.h"
+
 namespace vorex {
 
 using Members = std::map<std::string, record::Json>;
 
 const record::Json* body_member(const Request& request, std::string_view name) {
-    const auto* members = request.json.value.get_if<Members>();
-    if (!members) return nullptr;
-    const auto found = members->find(std::string(name));
-    return found == members->end() || found->second.value.get_if<std::monostate>() ? nullptr : &found->second;
+    return record::json_member(&request.json, name);
 }
 
 std::string body_text(const Request& request, std::string_view name) {

@@ -6,6 +6,7 @@
 #include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/state.h"
 #include "vorexcore/vorexnet_db/times.h"
+#include "vorexcrypto/encoding.h"
 #include "vorexerror/trim.h"
 #include "vorexerror/unix_time.h"
 
@@ -22,7 +23,7 @@ Headers::value_type attachment(const std::string& name) {
     std::string plain = name;
     std::ranges::replace_if(
         plain, [](char c) { return c < ' ' || c > '~' || c == '"' || c == '\\'; }, '_');
-    const auto exact = plain == name ? "" : "; filename*=UTF-8''" + encode_path_part(name);
+    const auto exact = plain == name ? "" : "; filename*=UTF-8''" + percent_encoded(name);
     return {"content-disposition", "attachment; filename=\"" + plain + '"' + exact};
 }
 
@@ -79,7 +80,7 @@ JsonObject descriptor_response(const ServerState& state, const ServedCart* cart,
         throw HttpError(503, "public HTTP URL not configured (set --public-http-url or VOREXNET_PUBLIC_HTTP_URL)");
     JsonObject descriptor{{"version", 1},
                           {"server_url", state.public_ws_url},
-                          {"cart_url", public_url(state, "/carts/" + encode_path_part(cart->file_name))},
+                          {"cart_url", public_url(state, "/carts/" + percent_encoded(cart->file_name))},
                           {"cart_sha256", cart->sha256_hex},
                           {"display_name", cart->display_name},
                           {"issued_at", datetime_to_rfc3339(std::chrono::system_clock::now())}};

@@ -15,7 +15,7 @@ std::span<const Route> server_routes() {
             {"GET", "/health", Access::none, health_handler},
         };
         for (const auto family : {admin_routes(), control_routes(), settings_routes(), user_routes(), cart_routes(),
-                                  development_routes(), page_routes()})
+                                  development_routes(), purchase_routes(), page_routes()})
             routes.insert(routes.end(), family.begin(), family.end());
         return routes;
     }();

@@ -12,6 +12,7 @@ std::span<const Route> settings_routes();     // what the settings page reads an
 std::span<const Route> user_routes();         // accounts, their sign-in, and whether a player has arrived
 std::span<const Route> cart_routes();         // the game's archive and its descriptor
 std::span<const Route> development_routes();  // for an editor on this machine
+std::span<const Route> purchase_routes();     // what the game sells, and what Stripe says of it
 std::span<const Route> page_routes();
 
 /// All of them, with the players' door and the health check.

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,6 +23,9 @@ public:
     struct End {
         websocket::Reader::Ending ending;  // if the client closed or broke a rule
         std::string error;                 // if the connection failed
+
+        /// What went wrong, if anything did.
+        std::optional<std::string> fault() const;
     };
     /// Once, and nothing follows.
     virtual void ended(const End& end) = 0;

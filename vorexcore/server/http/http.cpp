@@ -141,15 +141,6 @@ std::optional<std::string> decode_path(std::string_view path) {
     return decoded;
 }
 
-std::string encode_path_part(std::string_view name) {
-    std::string encoded;
-    for (const unsigned char c : name) {
-        const bool is_plain = (c < 0x80 && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~';
-        encoded += is_plain ? std::string(1, char(c)) : fmt::format("%{:02X}", c);
-    }
-    return encoded;
-}
-
 std::string http_date(std::time_t time) {
     // Not strftime, whose names follow the locale.
     static constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};

@@ -102,9 +102,6 @@ inline const std::string body_too_long = "Failed to buffer the request body: len
 /// Nothing when a percent sign isn't followed by two digits or the result holds a zero byte or no UTF-8.
 std::optional<std::string> decode_path(std::string_view path);
 
-/// A name as one part of a URL.
-std::string encode_path_part(std::string_view name);
-
 /// As headers have it: "Sun, 06 Nov 1994 08:49:37 GMT".
 std::string http_date(std::time_t time);
 

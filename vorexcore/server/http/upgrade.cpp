@@ -37,4 +37,11 @@ std::shared_ptr<Upgrade> accept_upgrade(const Request& request) {
     return upgrade;
 }
 
+std::optional<std::string> Conversation::End::fault() const {
+    if (!error.empty()) return error;
+    if (!ending.code || ending.by_client) return std::nullopt;
+    if (ending.code == websocket::too_large) return "a message is too large";
+    return ending.code == websocket::invalid_text ? "a text is no UTF-8" : "a frame breaks the WebSocket protocol";
+}
+
 }  // namespace vorex

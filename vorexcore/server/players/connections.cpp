@@ -11,19 +11,11 @@
 namespace vorex {
 namespace {
 
-std::string shown(const std::optional<std::string>& text) {
-    return text ? fmt::format("Some(\"{}\")", log_text(*text)) : "None";
-}
-
 /// Script languages give hidden functions names with `__`, and some events come from the server alone. Names are
 /// compared as programs look them up, to whom a long s is an S, too.
 bool is_reserved(std::string_view event) {
     const std::string name = upper_case(event);
     return name.starts_with("__") || name == "PURCHASE" || name == "ONSERVERBROADCAST";
-}
-
-std::string reason_of(std::uint16_t code) {
-    return code == websocket::invalid_text ? "a text is no UTF-8" : "a frame breaks the WebSocket protocol";
 }
 
 }  // namespace
@@ -58,8 +50,8 @@ void PlayerConnection::text(std::string_view message) {
         if (unread_texts.allows()) say("[VorexNet] Failed to parse message: {}", log_text(message));
     } else if (auto* ready = request.value.get_if<ClientRequest::Ready>()) {
         if (readies.allows())
-            say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, shown(ready->cart_game_id),
-                shown(ready->cart_version));
+            say("[VorexNet] Slot {} signaled ready (cart: {} v{})", slot, log_optional(ready->cart_game_id),
+                log_optional(ready->cart_version));
         GfxEvent event{GfxEvent::Ready{.cache_manifest = std::move(ready->cache_manifest)}};
         player->received(InboundMessage{InboundMessage::Gfx{std::move(event)}});
     } else if (!request.value.get_if<ClientRequest::Join>()) {
@@ -108,8 +100,8 @@ void PlayerConnection::ended(const End& end) {
             warn("[VorexNet] Message too large from slot {} ({} bytes), disconnecting", slot, size);
         else
             warn("[VorexNet] Binary message too large from slot {} ({} bytes)", slot, size);
-    } else if (!end.error.empty() || (code && !by_client)) {
-        warn("[VorexNet] Read error for slot {}: {}", slot, end.error.empty() ? reason_of(code) : end.error);
+    } else if (const auto fault = end.fault()) {
+        warn("[VorexNet] Read error for slot {}: {}", slot, *fault);
     }
     leave();
     say("[VorexNet] Player slot {} disconnected: {}", slot, peer);

@@ -8,6 +8,7 @@
 #include "vorexcore/server/http/listener.h"
 #include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/start/game_start.h"
+#include "vorexcore/server/start/shop_start.h"
 #include "vorexcore/server/start/startup.h"
 #include "vorexcore/server/start/stop_signal.h"
 #include "vorexcore/slots/net_manager.h"
@@ -48,12 +49,13 @@ bool has_game(const ServerState& state) { return state.options.dev || state.curr
 
 }  // namespace
 
-Result<> run_server(std::span<const char* const> arguments) {
+Result<> run_server(std::span<const char* const> arguments, std::string_view stripe_url) {
     ServerStopSignal stop;
     ServerState state;
     state.options = TRY(parse_args(arguments, read_environment()));
     if (state.options.help) return fmt::print("{}", usage_text()), Result<>{};
     TRY(start_up(state));
+    open_shop(state, stripe_url);
     const bool is_setup_mode = !state.jwt.get();
 
     const Router router(state, server_routes());

@@ -3,11 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
-#include <fstream>
-#include <iterator>
 
+#include "vorexcore/purchases/catalog_file.h"
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
@@ -228,25 +226,17 @@ void print_authentication(const ServerConfig& config, const Settings& settings, 
 }
 
 std::shared_ptr<const IapConfig> load_catalog(const GameSource& game) {
-    const auto path = game.folder / "iap.json";
-    std::error_code ignored;
-    if (!fs::exists(path, ignored)) return nullptr;
-    std::ifstream file(path);
-    const std::string text(std::istreambuf_iterator<char>(file), {});
-    auto catalog = std::make_shared<IapConfig>();
-    std::string fault;
-    if (!file.is_open() || file.bad())
-        fault = fmt::format("read {}: {}", path.string(), std::strerror(errno));
-    else if (const auto wrong = record::read_json(text, *catalog))
-        fault = "Failed to parse iap.json: " + *wrong;
-    if (fault.empty()) {
-        warn("[IAP] Catalog loaded from {} ({} product(s); mock backend)", path.string(), catalog->products.size());
-        return catalog;
+    const std::string path = catalog_path(game.folder).string();
+    const auto catalog = read_catalog(game.folder);
+    if (catalog) {
+        if (*catalog)
+            warn("[IAP] Catalog loaded from {} ({} product(s); mock backend)", path, (*catalog)->products.size());
+        return *catalog;
     }
     warn(
         "[IAP] WARNING: iap.json found at {} but could not be parsed: {}. The /iap route will not be mounted; "
         "multiplayer continues normally.",
-        path.string(), fault);
+        path, catalog.error());
     return nullptr;
 }
 
