@@ -124,6 +124,7 @@ Inputs luau_files() {
 }
 bool read_luau(std::string input, const fs::path&) {
     return std::holds_alternative<std::string>(lua::translate(input));
+}
 
     Inputs stripe_events() {
         return {R"({"id": "evt_1", "type": "charge.refunded", "data": {"object": {"object": "charge", "id": "ch_1",
