@@ -126,57 +126,57 @@ bool read_luau(std::string input, const fs::path&) {
     return std::holds_alternative<std::string>(lua::translate(input));
 }
 
-    Inputs stripe_events() {
-        return {R"({"id": "evt_1", "type": "charge.refunded", "data": {"object": {"object": "charge", "id": "ch_1",
+Inputs stripe_events() {
+    return {R"({"id": "evt_1", "type": "charge.refunded", "data": {"object": {"object": "charge", "id": "ch_1",
                 "amount": 499, "amount_refunded": 499, "payment_intent": {"id": "pi_1"}, "status": null}}})"};
+}
+bool read_event(std::string input, const fs::path&) { return bool(read_stripe_event(input)); }
+
+Inputs stripe_signatures() { return {"t=1000,v0=00,v1=ff, v1=" + to_hex(hmac_sha256("secret", "1000.body"))}; }
+bool read_signature(std::string input, const fs::path&) {
+    return bool(verify_stripe_signature(input, "body", "secret", 1000));
+}
+
+struct Reader {
+    const char* name;
+    Inputs (*good)();
+    std::string_view bytes;
+    bool (*read)(std::string input, const fs::path& scratch);  // false: refused
+    int tries;
+    friend void PrintTo(const Reader& reader, std::ostream* out) { *out << reader.name; }
+};
+
+const Reader readers[] = {
+    {"WebSocketFrames", frames, Damage::any_byte, read_frames, 20'000},
+    {"Archives", archives, Damage::any_byte, read_archive, 1'500},
+    {"Maps", maps, Damage::json, read_map, 3'000},
+    {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
+    {"JmesQueries", queries, Damage::source, read_query, 10'000},
+    {"DebuggerLines", debugger_lines, Damage::json, read_debugger_line, 5'000},
+    {"Luau", luau_files, Damage::source, read_luau, 500},
+    {"StripeEvents", stripe_events, Damage::json, read_event, 3'000},
+    {"StripeSignatures", stripe_signatures, Damage::any_byte, read_signature, 3'000},
+    {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
+};
+
+class DamagedInput : public testing::TestWithParam<Reader> {};
+
+TEST_P(DamagedInput, IsReadOrRefused) {
+    const Reader& reader = GetParam();
+    const ScratchFolder scratch;
+    const Inputs good = reader.good();
+    ASSERT_TRUE(reader.read(good.front(), scratch)) << "damage to what is refused anyway shows nothing";
+
+    Damage damage;
+    int refused = 0;
+    for (int left = damaged_inputs(reader.tries); left; --left) {
+        const std::string& seed = damage.pick(good);
+        refused += !reader.read(damage.of(seed, damage.pick(good), reader.bytes), scratch);
     }
-    bool read_event(std::string input, const fs::path&) { return bool(read_stripe_event(input)); }
+    EXPECT_GT(refused, 0);
+}
 
-    Inputs stripe_signatures() { return {"t=1000,v0=00,v1=ff, v1=" + to_hex(hmac_sha256("secret", "1000.body"))}; }
-    bool read_signature(std::string input, const fs::path&) {
-        return bool(verify_stripe_signature(input, "body", "secret", 1000));
-    }
-
-    struct Reader {
-        const char* name;
-        Inputs (*good)();
-        std::string_view bytes;
-        bool (*read)(std::string input, const fs::path& scratch);  // false: refused
-        int tries;
-        friend void PrintTo(const Reader& reader, std::ostream* out) { *out << reader.name; }
-    };
-
-    const Reader readers[] = {
-        {"WebSocketFrames", frames, Damage::any_byte, read_frames, 20'000},
-        {"Archives", archives, Damage::any_byte, read_archive, 1'500},
-        {"Maps", maps, Damage::json, read_map, 3'000},
-        {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
-        {"JmesQueries", queries, Damage::source, read_query, 10'000},
-        {"DebuggerLines", debugger_lines, Damage::json, read_debugger_line, 5'000},
-        {"Luau", luau_files, Damage::source, read_luau, 500},
-        {"StripeEvents", stripe_events, Damage::json, read_event, 3'000},
-        {"StripeSignatures", stripe_signatures, Damage::any_byte, read_signature, 3'000},
-        {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
-    };
-
-    class DamagedInput : public testing::TestWithParam<Reader> {};
-
-    TEST_P(DamagedInput, IsReadOrRefused) {
-        const Reader& reader = GetParam();
-        const ScratchFolder scratch;
-        const Inputs good = reader.good();
-        ASSERT_TRUE(reader.read(good.front(), scratch)) << "damage to what is refused anyway shows nothing";
-
-        Damage damage;
-        int refused = 0;
-        for (int left = damaged_inputs(reader.tries); left; --left) {
-            const std::string& seed = damage.pick(good);
-            refused += !reader.read(damage.of(seed, damage.pick(good), reader.bytes), scratch);
-        }
-        EXPECT_GT(refused, 0);
-    }
-
-    INSTANTIATE_TEST_SUITE_P(Readers, DamagedInput, testing::ValuesIn(readers));
+INSTANTIATE_TEST_SUITE_P(Readers, DamagedInput, testing::ValuesIn(readers));
 
 }  // namespace
 }  // namespace vorex
