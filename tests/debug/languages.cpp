@@ -51,6 +51,17 @@ const Language languages[] = {
         .looping = "running = 1\nWHILE running = 1\nWEND\n",
     },
     {
+        .name = "JavaScript",
+        .main_file = "main.js",
+        .counting = "function twice(n) {\n  let doubled = n * 2;\n  return doubled; }\n\nlet total = 0;\n"
+                    "total += twice(1);\ntotal += twice(2);\ntotal += twice(3);\nconsole.log(total);\n",
+        .function = "twice",
+        .n_is_two = "n === 2",
+        .failing = "const score = 3;\nfunction fail(n) {\n  null.x; }\nfail(7);\n",
+        .refused = "const score = 3;\nfunction fail(n) {\n  vorex.loadtext('../outside'); }\nfail(7);\n",
+        .looping = "let running = 1;\nwhile (running === 1);\n",
+    },
+    {
         .name = "Python",
         .main_file = "main.py",
         .counting = "def twice(n):\n  doubled = n * 2\n  return doubled\n\ntotal = 0\n"

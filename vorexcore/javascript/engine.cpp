@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/script/sources.h"
 
@@ -23,13 +24,6 @@ Made or_no_memory(Made made) {
 }
 
 const char* stack_here() { return static_cast<const char*>(__builtin_frame_address(0)); }
-
-JSObject* new_global(JSContext* js) {
-    static constexpr JSClass kind{"global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps};
-    JS::RealmOptions options;
-    options.creationOptions().setWeakRefsEnabled(JS::WeakRefSpecifier::EnabledWithoutCleanupSome);
-    return JS_NewGlobalObject(js, &kind, nullptr, JS::FireOnNewGlobalHook, options);
-}
 
 void track_rejection(JSContext* js, bool, JS::HandleObject promise, JS::PromiseRejectionHandlingState state, void*) {
     JavaScriptCaller* const caller = Engine::of(js).caller;
@@ -48,6 +42,13 @@ void clean_registry_later(JSFunction* clean, JSObject*, void* engine) {
 }  // namespace
 
 // ---- the engine ----
+
+JSObject* new_global(JSContext* js) {
+    static constexpr JSClass kind{"global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps};
+    JS::RealmOptions options;
+    options.creationOptions().setWeakRefsEnabled(JS::WeakRefSpecifier::EnabledWithoutCleanupSome);
+    return JS_NewGlobalObject(js, &kind, nullptr, JS::FireOnNewGlobalHook, options);
+}
 
 Engine::Engine(Runner& runner)
     : owned(or_no_memory(new_context())),
@@ -103,10 +104,12 @@ bool Engine::call_prelude(const char* name, const JS::HandleValueArray& argument
 // ---- interrupts ----
 
 bool Engine::attend() {
+    if (debugging && debugging->looks_after_the_end()) return true;
     const ExecContext& context = caller->context;
     if (!context.stopped()) {
         const JS::AutoSaveExceptionState aside(js);
         caller->serve_pause();
+        if (debugging) debugging->at_interrupt(*caller);
         if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
     }
     if (!context.stopped()) return check_memory();
@@ -153,12 +156,17 @@ JavaScriptCaller::JavaScriptCaller(Engine& engine, ExecContext& context, bool ha
       at_stop(context.stopping.token(), Interrupt{engine}),
       rejected(engine.js) {
     engine.caller = this;
+    if (engine.debugging) calls_beneath = has_own_turn ? engine.debugging->depth() : outer->calls_beneath;
 }
 
 JavaScriptCaller::~JavaScriptCaller() { engine.caller = outer; }
 
 SourcePosition JavaScriptCaller::locate() const {
     return engine.runner.is_engines_thread() ? innermost_place(engine) : SourcePosition{};
+}
+
+std::unique_ptr<debug::DebugEvaluator> JavaScriptCaller::debug_view() {
+    return engine.debugging ? engine.debugging->view(*this) : nullptr;
 }
 
 void JavaScriptCaller::note_rejection(JS::HandleObject promise) {

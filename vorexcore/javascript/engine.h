@@ -6,6 +6,7 @@
 #include <jsapi.h>
 
 #include <exception>
+#include <memory>
 #include <new>
 #include <optional>
 #include <stop_token>
@@ -19,6 +20,11 @@
 #include "vorexcore/script/caller.h"
 
 namespace vorex::javascript {
+
+class Debugging;
+
+/// With the built-in library, in a compartment of its own.
+JSObject* new_global(JSContext* js);
 
 using RootedObjects = JS::PersistentRooted<JS::GCVector<JSObject*, 0, js::SystemAllocPolicy>>;
 
@@ -52,6 +58,7 @@ public:
 
     Jobs jobs;
     Modules modules;
+    std::unique_ptr<Debugging> debugging;  // null without a debugger
 
 private:
     void limit_stack();
@@ -71,6 +78,7 @@ public:
     ~JavaScriptCaller() override;
 
     SourcePosition locate() const override;
+    std::unique_ptr<debug::DebugEvaluator> debug_view() override;
 
     /// After the call's own code: runs the promise jobs, and reports a rejection that nobody has handled.
     void finish();
@@ -79,6 +87,7 @@ public:
     Engine& engine;
     /// No: the code beneath has called it, through Vorex BASIC, and will see to the jobs and the rejections.
     const bool has_own_turn;
+    std::size_t calls_beneath = 0;  // those of other turns; counted only for a debugger
 
 private:
     struct Interrupt {

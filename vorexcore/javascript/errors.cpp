@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/texts.h"
 #include "vorexcore/script/sources.h"
 #include "vorexcore/value/letters.h"
@@ -138,7 +139,9 @@ void report_thrown(JavaScriptCaller& caller, JS::HandleValue thrown, JS::HandleO
         places.resize(places.size() - beneath.size());
     if (const auto slip = place_of_slip(engine, thrown); slip && (places.empty() || !same_line(*slip, places.front())))
         places.insert(places.begin(), *slip);
-    script::report_uncaught(caller, words_of(engine, thrown), places);
+    const std::string words = words_of(engine, thrown);
+    if (engine.debugging) engine.debugging->show_uncaught(caller, thrown, places.empty() ? SourcePosition{} : places[0], words);
+    script::report_uncaught(caller, words, places);
 }
 
 void report_exception(JavaScriptCaller& caller) {

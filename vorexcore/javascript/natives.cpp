@@ -62,15 +62,6 @@ bool define(JSContext* js, JS::HandleObject holder, const Entry& entry) {
                           : JS_DefineProperty(js, holder, entry.name.c_str(), native, JSPROP_ENUMERATE);
 }
 
-/// The prelude is one function.
-bool compile_prelude(JSContext* js, JS::MutableHandleValue function) {
-    JS::CompileOptions options(js);
-    options.setFileAndLine("<vorex>", 1);
-    JS::SourceText<mozilla::Utf8Unit> text;
-    return text.init(js, javascript_prelude.data(), javascript_prelude.size(), JS::SourceOwnership::Borrowed) &&
-           JS::Evaluate(js, options, text, function);
-}
-
 bool take_object(Engine& engine, const char* name, JS::PersistentRootedObject& into) {
     JS::RootedValue value(engine.js);
     if (!JS_GetProperty(engine.js, engine.prelude, name, &value)) return false;
@@ -79,6 +70,20 @@ bool take_object(Engine& engine, const char* name, JS::PersistentRootedObject& i
 }
 
 }  // namespace
+
+bool run_own_script(JSContext* js, std::string_view source, const JS::HandleValueArray& arguments,
+                    JS::MutableHandleObject handed_back) {
+    JS::CompileOptions options(js);
+    options.setFileAndLine("<vorex>", 1);
+    JS::SourceText<mozilla::Utf8Unit> text;
+    JS::RootedValue function(js), result(js);
+    if (!text.init(js, source.data(), source.size(), JS::SourceOwnership::Borrowed) ||
+        !JS::Evaluate(js, options, text, &function) ||
+        !JS::Call(js, JS::UndefinedHandleValue, function, arguments, &result))
+        return false;
+    handed_back.set(&result.toObject());
+    return true;
+}
 
 bool install_module(Engine& engine) {
     JSContext* const js = engine.js;
@@ -90,11 +95,7 @@ bool install_module(Engine& engine) {
     JS::RootedValueArray<2> arguments(js);
     arguments[0].setObject(*module);
     arguments[1].setObject(*host);
-    JS::RootedValue prelude(js), handed_back(js);
-    if (!compile_prelude(js, &prelude) || !JS::Call(js, JS::UndefinedHandleValue, prelude, arguments, &handed_back))
-        return false;
-    engine.prelude = &handed_back.toObject();
-    return take_object(engine, "coordinatePrototype", engine.coordinate_prototype) &&
+    return run_own_script(js, javascript_prelude, arguments, &engine.prelude) && take_object(engine, "coordinatePrototype", engine.coordinate_prototype) &&
            take_object(engine, "rangePrototype", engine.range_prototype);
 }
 

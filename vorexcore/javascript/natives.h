@@ -3,10 +3,15 @@
 #include <js/PropertySpec.h>
 
 #include <string>
+#include <string_view>
 
 #include "vorexcore/javascript/engine.h"
 
 namespace vorex::javascript {
+
+/// Runs a script of ours, which is one function and hands back an object.
+bool run_own_script(JSContext* js, std::string_view source, const JS::HandleValueArray& arguments,
+                    JS::MutableHandleObject handed_back);
 
 /// Gives the game its globals: `vorex`, `console`, the timers and `fetch`.
 bool install_module(Engine& engine);

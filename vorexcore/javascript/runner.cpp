@@ -5,6 +5,7 @@
 #include <new>
 #include <optional>
 
+#include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/engine.h"
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/javascript/natives.h"
@@ -24,7 +25,7 @@ thread_local const Runner* served_here = nullptr;
 
 void start_main_module(JavaScriptCaller& caller, const script::ModuleSource& source) {
     Engine& engine = caller.engine;
-    if (!install_module(engine)) return report_exception(caller);
+    if (!install_module(engine) || !Debugging::attach(engine)) return report_exception(caller);
     caller.context.reset_budget();
 
     SourcePosition import;

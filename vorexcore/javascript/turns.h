@@ -51,6 +51,17 @@ public:
         Turns& turns;
     };
 
+    /// While it lives, no call begins on top of the running one.
+    class Alone {
+    public:
+        explicit Alone(Turns& turns) : turns(turns) { ++turns.alone; }
+        Alone(const Alone&) = delete;
+        ~Alone() { --turns.alone; }
+
+    private:
+        Turns& turns;
+    };
+
 private:
     struct Call;
     using Hold = std::unique_lock<std::mutex>;
@@ -58,10 +69,11 @@ private:
     void attend(Call& call, Hold& hold);
     void hand_to_caller(const std::function<void()>& wait);
     void serve_next(Hold& hold);
-    bool can_serve() const { return !line.empty() && nest.size() < deepest; }
+    bool can_serve() const { return !line.empty() && nest.size() < deepest && alone == 0; }
     void begin_slice();
 
     const std::function<void()> interrupt;
+    std::size_t alone = 0;  // only the engine's thread looks at it
 
     std::mutex lock;
     std::condition_variable bell;  // the engine's thread waits for this one
