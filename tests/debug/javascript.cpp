@@ -7,19 +7,21 @@ namespace {
 using namespace testing;
 
 TEST(DebugJavaScript, ShowsValuesAndStepsThroughModulesAndAwaits) {
-    Editor editor(Files{{"lib/é.js", "export async function wait(ms) {\n"
-                                     "  await new Promise((go) => setTimeout(go, ms));\n"
-                                     "  debugger;\n"
-                                     "}"},
-                        {"main.js", "import { wait } from './lib/é';\n"
-                                    "const text = 'a', list = [1, { b: 2n }], at = vorex.coord(1, 2); let none = null;\n"
-                                    "await wait(1);\n"
-                                    "vorex.frame(() => {\n"
-                                    "  none = 1; none = 2;\n"
-                                    "  for (const n of [1]) none += n;\n"
-                                    "});\n"
-                                    "console.log(none);\n"
-                                    "const later = 1;"}});
+    Editor editor(Files{{"lib/é.js",
+                         "export async function wait(ms) {\n"
+                         "  await new Promise((go) => setTimeout(go, ms));\n"
+                         "  debugger;\n"
+                         "}"},
+                        {"main.js",
+                         "import { wait } from './lib/é';\n"
+                         "const text = 'a', list = [1, { b: 2n }], at = vorex.coord(1, 2); let none = null;\n"
+                         "await wait(1);\n"
+                         "vorex.frame(() => {\n"
+                         "  none = 1; none = 2;\n"
+                         "  for (const n of [1]) none += n;\n"
+                         "});\n"
+                         "console.log(none);\n"
+                         "const later = 1;"}});
     editor.set_breakpoint(3, R"("file":"main.js")");
     ASSERT_EQ(editor.run(), "breakpoint main.js:3");
     EXPECT_EQ(editor.variables(R"({"cmd":"get_globals"})"),
@@ -39,12 +41,13 @@ TEST(DebugJavaScript, ShowsValuesAndStepsThroughModulesAndAwaits) {
 }
 
 TEST(DebugJavaScript, ACallbackHasItsOwnCallsAndNothingBeginsOnTopOfAStop) {
-    Editor editor(Files{{"main.js", "let ticks = 0, done = false;\n"
-                                    "vorex.call_timer(() => ticks++, 1, { unit: 'milliseconds' });\n"
-                                    "vorex.call_thread(function work() {\n"
-                                    "  done = true;\n"
-                                    "});\n"
-                                    "while (!done) vorex.delay(1);"}});
+    Editor editor(Files{{"main.js",
+                         "let ticks = 0, done = false;\n"
+                         "vorex.call_timer(() => ticks++, 1, { unit: 'milliseconds' });\n"
+                         "vorex.call_thread(function work() {\n"
+                         "  done = true;\n"
+                         "});\n"
+                         "while (!done) vorex.delay(1);"}});
     editor.set_breakpoint(4);
     ASSERT_EQ(editor.run(), "breakpoint main.js:4");
     EXPECT_EQ(editor.calls(), "work main.js:4");
@@ -53,13 +56,14 @@ TEST(DebugJavaScript, ACallbackHasItsOwnCallsAndNothingBeginsOnTopOfAStop) {
 }
 
 TEST(DebugJavaScript, OnlyWhatNobodyCatchesStops) {
-    Editor editor(Files{{"main.js", "try { throw 3; } catch {}\n"
-                                    "try { (function deep() { deep(); })(); } catch {}\n"
-                                    "async function fail(n) {\n"
-                                    "  await 0;\n"
-                                    "  throw 3;\n"
-                                    "}\n"
-                                    "fail(7);"}});
+    Editor editor(Files{{"main.js",
+                         "try { throw 3; } catch {}\n"
+                         "try { (function deep() { deep(); })(); } catch {}\n"
+                         "async function fail(n) {\n"
+                         "  await 0;\n"
+                         "  throw 3;\n"
+                         "}\n"
+                         "fail(7);"}});
     ASSERT_EQ(editor.run(), "exception main.js:5");
     EXPECT_THAT(editor.stop, HasSubstr(R"({"exception":{"message":"3"}})"));
     EXPECT_EQ(editor.push("n += 35"), "42");

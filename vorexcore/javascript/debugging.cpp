@@ -27,7 +27,8 @@ public:
           caller(caller),
           js(caller.engine.js),
           alone(caller.engine.runner.turns),
-          was_after_the_end(std::exchange(debugging.after_the_end, debugging.after_the_end || caller.context.stopped())),
+          was_after_the_end(
+              std::exchange(debugging.after_the_end, debugging.after_the_end || caller.context.stopped())),
           standpoint(js) {}
     ~View() override { debugging.after_the_end = was_after_the_end; }
 

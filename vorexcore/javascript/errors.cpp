@@ -140,7 +140,8 @@ void report_thrown(JavaScriptCaller& caller, JS::HandleValue thrown, JS::HandleO
     if (const auto slip = place_of_slip(engine, thrown); slip && (places.empty() || !same_line(*slip, places.front())))
         places.insert(places.begin(), *slip);
     const std::string words = words_of(engine, thrown);
-    if (engine.debugging) engine.debugging->show_uncaught(caller, thrown, places.empty() ? SourcePosition{} : places[0], words);
+    if (engine.debugging)
+        engine.debugging->show_uncaught(caller, thrown, places.empty() ? SourcePosition{} : places[0], words);
     script::report_uncaught(caller, words, places);
 }
 

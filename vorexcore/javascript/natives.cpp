@@ -95,7 +95,8 @@ bool install_module(Engine& engine) {
     JS::RootedValueArray<2> arguments(js);
     arguments[0].setObject(*module);
     arguments[1].setObject(*host);
-    return run_own_script(js, javascript_prelude, arguments, &engine.prelude) && take_object(engine, "coordinatePrototype", engine.coordinate_prototype) &&
+    return run_own_script(js, javascript_prelude, arguments, &engine.prelude) &&
+           take_object(engine, "coordinatePrototype", engine.coordinate_prototype) &&
            take_object(engine, "rangePrototype", engine.range_prototype);
 }
 
