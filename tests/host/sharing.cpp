@@ -93,7 +93,7 @@ TEST(Numbers, BeyondWhatPlayersCanBeSentAreRefusedAndChangeNothing) {
          {"MOVE SPRITE 1, (far, 0)", "SET SPRITE 1, 0, -far, \"\"", "SET SPRITE 1 LOCATION((far, 0))",
           "SET SPRITE 1 VELOCITY(0, far)", "SET SPRITE 1 SCALE(far, 1)", "SET SPRITE 1 SCALETO(far, 1)",
           "SET SPRITE 1 ROTATE(far)", "SET SPRITE 1 BBOX(0, 0, far, 1)", "SET SPRITE 1 PIN TARGET(far, 0)",
-          "BOUNDARY ADD \"b\", (0, 0)-(far, 9) SOLID", "POLYGON ((0, 0), (far, 0), (0, 9)), 1"}) {
+          "BOUNDARY ADD \"b\", (0, 0)-(far, 9) SOLID", "POLYGON ((0, 0), (9, 0), (0, 9)), 1, SCALE(far)"}) {
         TestBasic game;
         game.run("far = 10 ^ 39 : SET SPRITE 1, 5, 5, \"\"");
         game.sent();

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <regex>
 
 #include <list>
 #include <map>
@@ -140,6 +141,8 @@ std::string shown_banks(Program& program) {
 std::string shown_mail(TestBasic& player) {
     player.outbox->release();
     std::string text(player.outbox->take().bytes());
+    // The network's tick counts the time that the test has taken, and its digits count in the message's length.
+    text = std::regex_replace(text, std::regex(R"([\s\S]?[\s\S](\{"type":"net_state_update","tick":)\d+)"), "$1");
     const auto queue = player.program.net->queue(player.program.slot);
     while (const auto event = queue->next({}, {})) text += event->name + display(make_list(event->arguments));
     return text + '\n';

@@ -8,9 +8,6 @@
 
 #include "vorexcore/python/natives.h"
 
-// Python is never ended, and keeps its small objects where a leak checker doesn't look for pointers.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libpython3\n"; }
-
 namespace vorex::python {
 namespace {
 
