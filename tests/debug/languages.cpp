@@ -62,6 +62,17 @@ const Language languages[] = {
         .looping = "let running = 1;\nwhile (running === 1);\n",
     },
     {
+        .name = "Luau",
+        .main_file = "main.luau",
+        .counting = "local function twice(n: number)\n  local doubled = n * 2\n  return doubled\nend\nlocal total = 0\n"
+                    "total += twice(1)\ntotal += twice(2)\ntotal += twice(3)\nprint(total)\n",
+        .function = "twice",
+        .n_is_two = "n == 2",
+        .failing = "score = 3\nlocal function fail(n)\n  return n.x\nend\nfail(7)\n",
+        .refused = "local score = 3\nfunction fail(n)\n  vorex.loadtext('../outside')\nend\nfail(7)\n",
+        .looping = "local running = 1\nwhile running == 1 do end\n",
+    },
+    {
         .name = "Python",
         .main_file = "main.py",
         .counting = "def twice(n):\n  doubled = n * 2\n  return doubled\n\ntotal = 0\n"

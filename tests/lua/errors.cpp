@@ -114,6 +114,7 @@ TEST(LuauStops, reachWhateverTheGameDoes) {
         "while true do coroutine.resume(coroutine.create(spin)) end",
         "coroutine.wrap(function() while true do xpcall(spin, spin) end end)()",
         "local function f() pcall(f) pcall(f) end f()",
+        "local function f() pcall(coroutine.wrap(f)) pcall(coroutine.wrap(f)) end f()",
         "local function f() return f() end f()",
         "table.sort({ 1, 2 }, spin)",
         "vorex.save_text('out.txt', '1') while true do table.move({}, 1, 2 ^ 31 - 2, 2) end",

@@ -45,6 +45,17 @@ TEST_P(LuauFile, holds) {
 INSTANTIATE_TEST_SUITE_P(Judged, LuauFile, files_in("judged"), name_of);
 INSTANTIATE_TEST_SUITE_P(Games, LuauFile, files_in("games"), name_of);
 
+TEST(LuauPlayers, areFoundByTheirSlots) {
+    TestGame host(TestGame::on_server), ann(host, "Ann"), bob(host, "Bob");
+    EXPECT_EQ(host.play("main.luau", R"lua(
+local players = vorex.players
+local seen = `{players.count} {#players} {players[2].name} {players[3]} {players[1] == players["1"]}`
+for slot, player in players do seen ..= ` {slot}:{player.ishost}` end
+vorex.save_text("out.txt", seen))lua"),
+              "");
+    EXPECT_EQ(host.file("out.txt"), "3 3 Bob nil true 0:1 1:0 2:0");
+}
+
 TEST(LuauSlips, areFoundAtTheirLines) {
     std::istringstream rows(file_content(here("slips.txt")));
     for (std::string row; std::getline(rows, row);) {

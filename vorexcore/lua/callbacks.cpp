@@ -1,5 +1,6 @@
 #include "vorexcore/lua/callbacks.h"
 
+#include "vorexcore/host/turns.h"
 #include "vorexcore/lua/values.h"
 
 namespace vorex::lua {
@@ -17,6 +18,7 @@ public:
         if (context.stopped()) return 0;
         const std::vector<GameValue> arguments = script::callback_arguments(std::move(given), with);
         GameValue result = 0;
+        hold_through_turn(engine.lock);
         LuaCaller caller(engine, context);
         const auto work = [&](lua_State* state) {
             const int count = static_cast<int>(arguments.size());

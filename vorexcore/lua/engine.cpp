@@ -2,7 +2,9 @@
 
 #include <cstdlib>
 
+#include "vorexcore/debug/debugger.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/lua/debugging.h"
 #include "vorexcore/lua/errors.h"
 
 namespace vorex::lua {
@@ -23,6 +25,7 @@ constexpr int steps_between_slow_looks = 10;  // where steps are long calls of t
 constexpr Overseer overseer{
     .is_stopped = [] { return LuaCaller::current()->context.stopped(); },
     .has_stack = [] { return has_stack(LuaCaller::current()->context); },
+    .at_line = native<attend_line>,
 };
 
 /// Keeps what a hook is called for.
@@ -41,8 +44,12 @@ int do_work(lua_State* state, LuaCaller&) {
 
 // ---- the engine ----
 
-Engine::Engine(Program& program, std::shared_ptr<Translations> translations)
-    : session(program, dialect), files(std::move(translations)), lock(turn) {}
+Engine::Engine(Program& program, std::string main_file, std::shared_ptr<Translations> translations)
+    : session(program, dialect),
+      main_file(std::move(main_file)),
+      debugger(debug::ProgramDebugger::of(program)),
+      lock(turn),
+      files(std::move(translations), debugger ? Lines::marked : Lines::plain) {}
 
 void Engine::open() {
     first = lua_newstate(reallocate, this);
@@ -140,18 +147,23 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
 
 SourcePosition LuaCaller::locate() const {
     if (!engine.lock.is_mine()) return {};
-    const auto innermost = places(1);
-    return innermost.empty() ? SourcePosition{} : innermost.front();
+    const auto innermost = frames(1);
+    return innermost.empty() ? SourcePosition{} : place_of(innermost.front());
 }
 
-std::vector<SourcePosition> LuaCaller::places(std::size_t most) const {
-    std::vector<SourcePosition> found;
+std::unique_ptr<debug::DebugEvaluator> LuaCaller::debug_view() { return std::make_unique<LuauFrameView>(*this); }
+
+SourcePosition LuaCaller::place_of(const GameFrame& frame) const {
+    return {context.program.file_name(frame.path()), static_cast<std::uint32_t>(std::max(frame.record.currentline, 0)),
+            1};
+}
+
+std::vector<GameFrame> LuaCaller::frames(std::size_t most) const {
+    std::vector<GameFrame> found;
     const auto look_into = [&](lua_State* state) {
-        lua_Debug frame;
-        for (int level = 0; state && found.size() < most && lua_getstack(state, level, &frame); ++level)
-            if (lua_getinfo(state, "Sl", &frame) && frame.source[0] == '@')
-                found.push_back({context.program.file_name(frame.source + 1),
-                                 static_cast<std::uint32_t>(std::max(frame.currentline, 0))});
+        lua_Debug record;
+        for (int level = 0; state && found.size() < most && lua_getstack(state, level, &record); ++level)
+            if (lua_getinfo(state, "Sl", &record) && record.source[0] == '@') found.push_back({state, record});
     };
     for (const LuaCaller* caller = this; caller && found.size() < most; caller = caller->outer) {
         if (caller->calling != caller->thread) look_into(caller->calling);

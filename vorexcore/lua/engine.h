@@ -13,6 +13,10 @@
 #include "vorexcore/lua/files.h"
 #include "vorexcore/script/caller.h"
 
+namespace vorex::debug {
+class ProgramDebugger;
+}
+
 namespace vorex::lua {
 
 /// Gives a variable another value for as long as it lives.
@@ -31,7 +35,7 @@ private:
 class Engine {
 public:
     /// Lua isn't touched yet.
-    Engine(Program& program, std::shared_ptr<Translations> translations);
+    Engine(Program& program, std::string main_file, std::shared_ptr<Translations> translations);
     ~Engine() { close(); }
 
     void open();
@@ -43,7 +47,12 @@ public:
     std::shared_ptr<const void> charge(lua_State* state, std::size_t bytes);
 
     script::Session session;
+    const std::string main_file;
+    debug::ProgramDebugger* const debugger;  // null in the server
+
+    EngineLock lock;  // guards all that follows
     Files files;
+    const LuaCaller* main_caller = nullptr;  // while the main file runs
 
 private:
     friend class LuaCaller;
@@ -52,10 +61,16 @@ private:
     lua_State* take_thread();
     void give_back(lua_State* thread);
 
-    EngineLock lock;
     std::size_t memory_in_use = 0;
     lua_State* first = nullptr;  // runs none of the game's code
     std::vector<lua_State*> idle_threads;
+};
+
+/// A running function of one of the game's files.
+struct GameFrame {
+    lua_State* state;
+    lua_Debug record;  // with its source and its line
+    std::string_view path() const { return record.source + 1; }
 };
 
 /// The main file or a callback, while it runs. It holds the engine, and lends it while it waits.
@@ -74,8 +89,10 @@ public:
     bool attempt(const Work& work);
 
     SourcePosition locate() const override;
-    /// The lines of the game that are running on this thread of the program, the innermost first.
-    std::vector<SourcePosition> places(std::size_t most) const;
+    std::unique_ptr<debug::DebugEvaluator> debug_view() override;
+    /// Those of this thread of the program, the innermost first.
+    std::vector<GameFrame> frames(std::size_t most) const;
+    SourcePosition place_of(const GameFrame& frame) const;
 
     Engine& engine;
     lua_State* thread = nullptr;

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "vorexcore/debug/debugger.h"
+#include "vorexcore/lua/debugging.h"
 #include "vorexcore/value/letters.h"
 
 namespace vorex::lua {
@@ -20,7 +22,7 @@ std::optional<SourcePosition> take_place(std::string& text, LuaCaller& caller) {
     const auto [end, fault] = std::from_chars(digits, text.data() + text.size(), line);
     if (fault != std::errc() || *end != ':') return {};
     text.erase(0, static_cast<std::size_t>(end - text.data()) + 1 + (end[1] == ' '));
-    return SourcePosition{caller.context.program.file_name(file), line};
+    return SourcePosition{caller.context.program.file_name(file), line, 1};
 }
 
 }  // namespace
@@ -42,7 +44,8 @@ std::string error_text(LuaCaller& caller) {
 
 void report_error(LuaCaller& caller) {
     constexpr std::size_t enough_places = 20;
-    std::vector<SourcePosition> places = caller.places(enough_places);
+    std::vector<SourcePosition> places;
+    for (const GameFrame& frame : caller.frames(enough_places)) places.push_back(caller.place_of(frame));
     std::string text = error_text(caller);
     if (const auto named = take_place(text, caller)) {
         const auto same = std::ranges::find_if(
@@ -51,6 +54,10 @@ void report_error(LuaCaller& caller) {
             places.insert(places.begin(), *named);
         else
             places.erase(places.begin(), same);
+    }
+    if (caller.engine.debugger && !places.empty()) {
+        LuauFrameView view(caller);
+        caller.engine.debugger->on_uncaught(caller.context, places.front(), text, view);
     }
     script::report_uncaught(caller, std::move(text), places);
 }

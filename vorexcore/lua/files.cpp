@@ -7,16 +7,16 @@
 
 namespace vorex::lua {
 
-std::shared_ptr<const Translations::File> Translations::of(const script::ModuleSource& source) {
+std::shared_ptr<const Translations::File> Translations::of(const script::ModuleSource& source, Lines lines) {
     const std::lock_guard hold(lock);
     std::shared_ptr<const File>& known = files[source.path];
-    if (!known || known->source != source.text)
-        known = std::make_shared<File>(File{source.text, translate(source.text)});
+    if (!known || known->source != source.text || known->lines != lines)
+        known = std::make_shared<File>(File{source.text, lines, translate(source.text, lines)});
     return known;
 }
 
 std::optional<Slip> Files::run(lua_State* state, const script::ModuleSource& source) {
-    const auto file = translations->of(source);
+    const auto file = translations->of(source, lines);
     if (const auto* slip = std::get_if<Slip>(&file->translated)) return *slip;
     if (auto slip = load_translated(state, '@' + source.path, std::get<std::string>(file->translated))) return slip;
     const Replaced running(modules[source.path].runs_on, std::this_thread::get_id());

@@ -20,10 +20,11 @@ class Translations {
 public:
     struct File {
         std::string source;
+        Lines lines;
         std::variant<std::string, Slip> translated;
     };
     /// A file whose text has changed is translated anew.
-    std::shared_ptr<const File> of(const script::ModuleSource& source);
+    std::shared_ptr<const File> of(const script::ModuleSource& source, Lines lines);
 
 private:
     std::mutex lock;
@@ -33,7 +34,8 @@ private:
 /// Those of one program. The engine's lock guards them.
 class Files {
 public:
-    explicit Files(std::shared_ptr<Translations> translations) : translations(std::move(translations)) {}
+    Files(std::shared_ptr<Translations> translations, Lines lines)
+        : translations(std::move(translations)), lines(lines) {}
 
     /// Pushes the file's first result, or raises its error. With a slip nothing has run.
     std::optional<Slip> run(lua_State* state, const script::ModuleSource& source);
@@ -51,6 +53,7 @@ private:
     bool is_waiting_for_this_thread(const Module& module) const;
 
     const std::shared_ptr<Translations> translations;
+    const Lines lines;
     std::map<std::string, Module> modules;                             // by their paths
     std::map<std::pair<std::string, std::string>, const Module*> met;  // by the file that asked, and the name
     std::map<std::thread::id, const Module*> awaited;

@@ -1,5 +1,6 @@
 #include "vorexcore/lua/load.h"
 
+#include "vorexcore/lua/debugging.h"
 #include "vorexcore/lua/engine.h"
 #include "vorexcore/lua/module.h"
 #include "vorexcore/script/sources.h"
@@ -7,16 +8,19 @@
 namespace vorex::lua {
 namespace {
 
-void run_main_file(Engine& engine, const std::string& path, ExecContext& context) {
+void run_main_file(Engine& engine, ExecContext& context) {
+    const std::string& path = engine.main_file;
     const auto source = script::read_main_file(engine.session, context, path);
     if (!source) return;
     engine.open();
     LuaCaller caller(engine, context);
+    const Replaced<const LuaCaller*> running(engine.main_caller, &caller);
     caller.run([&](lua_State* state) {
         install_module(state);
+        if (engine.debugger) note_library(state);
         context.reset_budget();
         if (const auto slip = engine.files.run(state, {path, *source}))
-            script::report_syntax_error(caller, {context.program.file_name(path), slip->line}, slip->message);
+            script::report_syntax_error(caller, {context.program.file_name(path), slip->line, 1}, slip->message);
     });
 }
 
@@ -26,9 +30,9 @@ public:
 
     LanguageKind language() const override { return LanguageKind::Luau; }
     Run build(Program& program) const override {
-        const auto engine = std::make_shared<Engine>(program, translations);
+        const auto engine = std::make_shared<Engine>(program, main_file, translations);
         program.at_end([engine] { engine->close(); });
-        return [engine, path = main_file](ExecContext& context) { run_main_file(*engine, path, context); };
+        return [engine](ExecContext& context) { run_main_file(*engine, context); };
     }
 
 private:

@@ -8,6 +8,7 @@ for word, place in ("ab"):gmatch("(%a+)()") do is("ab 3", word, place) end
 is("a0.3333333333333333 1", ("ab"):gsub("b", 1 / 3))
 is("0.3333333333333333b 2", ("ab"):gsub(".", table.freeze({ a = 1 / 3 })))
 is("0.3333333333333333 1", ("ab"):gsub("(a)(b)", function(a, b) return if a .. b == "ab" then 1 / 3 else nil end))
+is("b 0", ("b"):gsub("b", "c", -1))
 fails("malformed pattern", string.find, "a", "[a")
 fails("invalid capture index", string.gsub, "a", "a", "%2")
 local function parts(...) local all = string.split(...) return #all .. ":" .. table.concat(all, "|") end

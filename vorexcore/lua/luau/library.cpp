@@ -12,13 +12,6 @@ namespace {
 
 char overseer_key;
 
-const Overseer& overseer_of(lua_State* state) {
-    lua_rawgetp(state, LUA_REGISTRYINDEX, &overseer_key);
-    const auto* const overseer = static_cast<const Overseer*>(lua_touserdata(state, -1));
-    lua_pop(state, 1);
-    return *overseer;
-}
-
 /// From Lua's ":12: too many upvalues near '_LUAU_join'", whose token the author may never have written.
 Slip slip_in(std::string_view message) {
     Slip slip;
@@ -84,10 +77,15 @@ void wrap(lua_State* state, const char* name, lua_CFunction wrapper) {
 
 // ---- long and deep work ----
 
-bool is_stopped(lua_State* state) { return overseer_of(state).is_stopped(); }
+const Overseer& overseer_of(lua_State* state) {
+    lua_rawgetp(state, LUA_REGISTRYINDEX, &overseer_key);
+    const auto* const overseer = static_cast<const Overseer*>(lua_touserdata(state, -1));
+    lua_pop(state, 1);
+    return *overseer;
+}
 
-void look_for_stop(lua_State* state) {
-    if (is_stopped(state)) luaL_error(state, "halted");
+void look_for_stop(lua_State* state, std::int64_t round) {
+    if (round % 4096 == 0 && overseer_of(state).is_stopped()) luaL_error(state, "halted");
 }
 
 void check_thread_stack(lua_State* state) {

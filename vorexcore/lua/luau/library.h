@@ -17,6 +17,7 @@ namespace vorex::lua {
 struct Overseer {
     bool (*is_stopped)();
     bool (*has_stack)();
+    lua_CFunction at_line;  // for files that were translated with their lines marked
 };
 
 /// Fills the globals of a new state, but for `print` and `require`. The overseer must outlive the state.
@@ -50,6 +51,8 @@ const char* type_name(lua_State* state, int index);
 void freeze(lua_State* state, int table);
 /// Pushes the table that holds a table's fields: itself, unless it is frozen.
 void push_fields(lua_State* state, int table);
+/// Copies all fields, raw, into a new table and pushes that.
+void push_copy(lua_State* state, int table);
 /// Gives the three values of a `for` over the plain table on top of the stack.
 int iterate_over_top(lua_State* state);
 

@@ -13,12 +13,21 @@ struct Slip {
     std::string message;
 };
 
+enum class Lines : std::uint8_t {
+    plain,
+    /// For a debugger: a helper is called before each line that begins a statement, and in each round of a loop. No
+    /// call takes the place of its caller, and the main function has `file_parameter` as its first local.
+    marked
+};
+
 /// The Lua text is a chunk that takes the helpers of `helper_names` and gives back the file's main function. Types are
 /// read and left out.
-std::variant<std::string, Slip> translate(std::string_view source);
+std::variant<std::string, Slip> translate(std::string_view source, Lines lines = Lines::plain);
 
 /// What a translated file calls where Lua has no such syntax, or means something else by it.
-inline constexpr std::string_view helper_names = "_LUAU_concat,_LUAU_join,_LUAU_divide,_LUAU_iterate,_LUAU_method";
+inline constexpr std::string_view helper_names =
+    "_LUAU_concat,_LUAU_join,_LUAU_divide,_LUAU_iterate,_LUAU_method,_LUAU_results,_LUAU_line";
+inline constexpr std::string_view file_parameter = "_LUAU_file";
 
 /// A variable's name as the author wrote it; empty for one that is only the translation's or Lua's own.
 std::string_view written_name(std::string_view name_in_lua);

@@ -74,10 +74,10 @@ int read_player(lua_State* state, LuaCaller& caller) {
     return is_slot && push_player(state, caller, static_cast<int>(slot));
 }
 
-/// In the order of their slots.
+/// In the order of their slots, from the host's.
 int next_player(lua_State* state, LuaCaller& caller) {
-    const double before = luaL_optnumber(state, 2, 0);
-    for (int slot = 1; slot <= last_slot; ++slot) {
+    const double before = luaL_optnumber(state, 2, -1);
+    for (int slot = 0; slot <= last_slot; ++slot) {
         if (slot <= before || !push_player(state, caller, slot)) continue;
         lua_pushinteger(state, slot);
         lua_insert(state, -2);

@@ -18,6 +18,10 @@ bool is_compound_assignment(const Token& token) {
 
 // ---- blocks ----
 
+void Translator::mark(std::uint32_t line) {
+    if (lines == Lines::marked && std::exchange(function.marked_line, line) != line) write("_LUAU_line();", line);
+}
+
 bool Translator::at_end_of_block() const {
     return is(Token::end) || is("end") || is("else") || is("elseif") || is("until");
 }
@@ -32,6 +36,8 @@ void Translator::block() {
 void Translator::loop_body() {
     Loop loop;
     Loop* const outer = std::exchange(function.loop, &loop);
+    function.marked_line = 0;
+    if (at_end_of_block()) mark(tokens[at - 1].line);
     std::optional<std::size_t> first_skipped;
     for (bool goes_on = true; goes_on && !at_end_of_block();) {
         const Place begin = pieces.size();
@@ -69,6 +75,8 @@ bool Translator::statement() {
     if (skip_attributes() && !is("function") && !((is("local") || is("const")) && is("function", 1)))
         refuse_next("a function after an attribute");
     const Token& first = peek();
+    const bool is_type = is_soft_keyword("type") || (is("export") && is("type", 1));
+    if (!is_type) mark(first.line);
     const bool jumps = is("return") || is("break") || is_soft_keyword("continue");
     if (jumps) {
         jump_statement();
@@ -88,7 +96,7 @@ bool Translator::statement() {
         function_statement();
     } else if (is("local") || is_soft_keyword("const")) {
         local_statement();
-    } else if (is_soft_keyword("type") || (is("export") && is("type", 1))) {
+    } else if (is_type) {
         skip_type_statement();
     } else {
         assignment_or_call();
@@ -100,7 +108,9 @@ bool Translator::statement() {
 
 void Translator::jump_statement() {
     if (pass("return")) {
+        if (lines == Lines::marked) write("_LUAU_results(");
         if (!at_end_of_block() && !is(";")) expressions();
+        if (lines == Lines::marked) write(")");
         return;
     }
     if (!function.loop) refuse(fmt::format("'{}' stands outside a loop", peek().written));

@@ -20,9 +20,9 @@ bool is_taken(std::string_view name) {
 
 }  // namespace
 
-std::variant<std::string, Slip> translate(std::string_view source) {
+std::variant<std::string, Slip> translate(std::string_view source, Lines lines) {
     try {
-        return Translator(source).file();
+        return Translator(source, lines).file();
     } catch (Slip& slip) { return std::move(slip); }
 }
 
@@ -35,7 +35,8 @@ std::string_view written_name(std::string_view name) {
 std::string Translator::file() {
     block();
     if (!is(Token::end)) refuse_next("the end of the file");
-    std::string text = fmt::format("local {}=... return function(...)", helper_names);
+    std::string text = fmt::format("local {}=... return function({}...)", helper_names,
+                                   lines == Lines::marked ? std::string(file_parameter) + ',' : "");
     std::uint32_t line = 1;
     for (const Piece& piece : pieces) {
         for (; line < piece.line; ++line) text += '\n';

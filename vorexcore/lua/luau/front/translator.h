@@ -15,7 +15,7 @@ namespace vorex::lua {
 /// Everything throws a Slip.
 class Translator {
 public:
-    explicit Translator(std::string_view source) : tokens(read_tokens(source)) {}
+    Translator(std::string_view source, Lines lines) : tokens(read_tokens(source)), lines(lines) {}
     std::string file();
 
 private:
@@ -106,8 +106,10 @@ private:
         std::size_t first_local = 0;
         bool takes_more = true;
         Loop* loop = nullptr;  // the innermost
+        std::uint32_t marked_line = 0;
     };
 
+    void mark(std::uint32_t line);
     bool at_end_of_block() const;
     void block();
     /// Leaves the locals in scope, for an `until`.
@@ -143,6 +145,7 @@ private:
     bool skip_attributes();
 
     const std::vector<Token> tokens;
+    const Lines lines;
     std::size_t at = 0, depth = 0;
     std::vector<Piece> pieces;
     std::vector<Local> locals;

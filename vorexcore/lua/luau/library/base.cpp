@@ -29,7 +29,7 @@ int raise(lua_State* state) {
 
 /// The handler of an error that a hook has raised runs without hooks, and could loop for good.
 int handle_unless_stopped(lua_State* state) {
-    if (is_stopped(state)) return 1;
+    if (overseer_of(state).is_stopped()) return 1;
     lua_pushvalue(state, lua_upvalueindex(1));
     lua_insert(state, 1);
     lua_call(state, 1, 1);

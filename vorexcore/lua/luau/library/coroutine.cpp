@@ -84,6 +84,8 @@ int resume_wrapped(lua_State* state) {
 int create(lua_State* state) {
     luaL_checktype(state, 1, LUA_TFUNCTION);
     lua_State* const routine = lua_newthread(state);
+    // Each counts its own steps, so work that is spread over ever new coroutines would never meet the hook.
+    lua_sethook(routine, lua_gethook(state), lua_gethookmask(state), 1);
     lua_pushvalue(state, 1);
     lua_xmove(state, routine, 1);
     return 1;

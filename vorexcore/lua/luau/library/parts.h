@@ -35,9 +35,9 @@ int push_syntax_helpers(lua_State* state);
 
 // ---- long and deep work ----
 
-bool is_stopped(lua_State* state);
+const Overseer& overseer_of(lua_State* state);
 /// For loops that may run for seconds without any code of the game.
-void look_for_stop(lua_State* state);
+void look_for_stop(lua_State* state, std::int64_t round);
 /// For functions that take much of the thread's stack and call the game's code.
 void check_thread_stack(lua_State* state);
 
@@ -73,8 +73,6 @@ void check_writable(lua_State* state, int argument);
 bool push_metatable(lua_State* state, int index);
 /// Pops a table or nil. Its `__gc` will not be called.
 void set_metatable(lua_State* state, int table);
-/// Copies all fields, raw, into a new table and pushes that.
-void push_copy(lua_State* state, int table);
 
 // ---- single functions that several parts know ----
 

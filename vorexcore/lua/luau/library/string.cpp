@@ -33,6 +33,10 @@ int replacement(lua_State* state) {
 
 int replace_all(lua_State* state) {
     check_thread_stack(state);
+    if (optional_int(state, 4, 0) < 0) {  // Lua would take that for no limit
+        lua_settop(state, 3);
+        lua_pushinteger(state, 0);
+    }
     if (lua_isfunction(state, 3) || lua_istable(state, 3)) {
         lua_pushvalue(state, 3);
         lua_pushcclosure(state, replacement, 1);
@@ -62,7 +66,7 @@ int split(lua_State* state) {
     lua_newtable(state);
     if (text.empty() && separator.empty()) return 1;
     for (int place = 1;; ++place) {
-        if (place % 4096 == 0) look_for_stop(state);
+        look_for_stop(state, place);
         const std::size_t end = !separator.empty() ? text.find(separator) : text.size() > 1 ? 1 : text.npos;
         push_text(state, text.substr(0, end));
         lua_rawseti(state, -2, place);

@@ -90,7 +90,8 @@ int bind_method(lua_State* state) {
 }  // namespace
 
 int push_syntax_helpers(lua_State* state) {
-    constexpr lua_CFunction helpers[] = {concatenate, join, divide, iterate, bind_method};
+    const lua_CFunction helpers[] = {
+        concatenate, join, divide, iterate, bind_method, lua_gettop, overseer_of(state).at_line};
     luaL_checkstack(state, std::size(helpers), nullptr);
     for (const lua_CFunction helper : helpers) lua_pushcfunction(state, helper);
     return std::size(helpers);

@@ -15,7 +15,7 @@ int length_of(lua_State* state) { return static_cast<int>(std::min<std::size_t>(
 void move_elements(lua_State* state, int first, int last, int target, int target_table) {
     const std::int64_t count = std::int64_t{last} - first + 1;
     for (std::int64_t done = 0; done < count; ++done) {
-        if (done % 4096 == 4095) look_for_stop(state);
+        look_for_stop(state, done + 1);
         const std::int64_t offset = target > first && target <= last ? count - 1 - done : done;
         lua_rawgeti(state, 1, static_cast<int>(first + offset));
         lua_rawseti(state, target_table, static_cast<int>(target + offset));
@@ -196,6 +196,7 @@ int for_each_element(lua_State* state) {
     check_readable(state, 1);
     luaL_checktype(state, 2, LUA_TFUNCTION);
     for (int place = 1, last = length_of(state); place <= last; ++place) {
+        look_for_stop(state, place);
         lua_pushinteger(state, place);
         lua_rawgeti(state, 1, place);
         if (visit(state)) return 1;
