@@ -1,6 +1,7 @@
 #include "vorexcore/purchases/shop.h"
 
 #include <chrono>
+#include <exception>
 
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexerror/log.h"
@@ -15,6 +16,11 @@ constexpr std::size_t most_calls_under_way = 1024;
 ProductKind kind_of(const IapProduct& product) {
     return product.productType == ProductType::Consumable ? ProductKind::Consumable : ProductKind::NonConsumable;
 }
+
+/// Whatever happens, the desk must hear of it: a checkout that never starts would hold up its buyer for good.
+Result<PurchaseStart> start_or_fail(IapBackend& backend, const IapProduct& product, const std::stop_token& stop) try {
+    return backend.start_purchase(product, stop);
+} catch (const std::exception& fault) { return Failure{fault.what()}; }
 
 }  // namespace
 
@@ -58,7 +64,7 @@ void Shop::buy(const std::string& user_id, const IapProduct& product, const std:
 
 void Shop::ask_backend(const CheckoutPtr& checkout, const IapProduct& product) {
     calls.add([this, checkout, product] {
-        const auto start = backend->start_purchase(product, closing.get_token());
+        const auto start = start_or_fail(*backend, product, closing.get_token());
         desk.add([this, checkout, start] { started(checkout, start); });
     });
     ++calls_under_way;

@@ -1,0 +1,144 @@
+// The purchase statements: answered in play-alone, and left to the players' clients on the server.
+#include <sstream>
+
+#include "running_server.h"
+
+namespace vorex {
+namespace {
+
+using namespace testing;
+
+const std::string catalog = R"({"products": [
+    {"id": "hat", "name": "Hat", "description": "Tall", "price": {"amount": 499, "currency": "USD"}},
+    {"id": "gems", "productType": "consumable", "name": "Gems", "price": {"amount": 99, "currency": "EUR"}}]})";
+
+/// Handlers run on threads of their own, so `Await` lets the next one have its say.
+const std::string handlers = R"(
+heard = 0
+awaited = 0
+SUB Hear(text$)
+  PRINT text$
+  heard = heard + 1
+END SUB
+SUB Bought(product$, success, message$)
+  CALL Hear("purchase " + product$ + "," + success + "," + message$)
+END SUB
+SUB LoggedIn(success, user$, message$)
+  CALL Hear("login " + success + "," + user$ + "," + message$)
+END SUB
+SUB LoggedOut(success)
+  CALL Hear("logout " + success)
+END SUB
+SUB Await()
+  awaited = awaited + 1
+  DO WHILE heard < awaited
+    DELAY 1
+  LOOP
+END SUB
+SUB Show()
+  PRINT "shop " + PURCHASE.AVAILABLE + "," + PURCHASE.LOGGEDIN + "," + PURCHASE.USER$ + "," + PURCHASE.ID
+END SUB
+CALL EVENT Bought() AS "purchase"
+CALL EVENT LoggedIn() AS "login"
+CALL EVENT LoggedOut() AS "logout"
+)";
+
+/// The lines that are no commands for screen or speakers.
+std::vector<std::string> played_alone(const Files& files) {
+    const auto game = make_folder_with(files);
+    Process alone("play-alone", {game.path()});
+    EXPECT_EQ(alone.status(), 0) << alone.output();
+    std::vector<std::string> lines;
+    std::istringstream output(alone.output());
+    for (std::string line; std::getline(output, line);)
+        if (!line.starts_with('{')) lines.push_back(line);
+    return lines;
+}
+
+TEST(Purchases, areAnsweredAtOnceWithoutAServer) {
+    EXPECT_THAT(played_alone({{"iap.json", catalog}, {"main.bas", handlers + R"(
+PURCHASE RESTORE
+PURCHASE NEW "cap": CALL Await()
+PURCHASE NEW "h" + "at": CALL Await()
+PURCHASE NEW "hat": CALL Await()
+PURCHASE NEW "gems": CALL Await()
+PURCHASE NEW "gems": CALL Await()
+PURCHASE RESTORE: CALL Await()
+PURCHASE LOGIN: CALL Await()
+FOR PURCHASE
+  FOR PURCHASE
+    CALL Show()
+    EXIT FOR
+  NEXT PURCHASE
+  PRINT PURCHASE.NAME + "," + PURCHASE.DESCRIPTION + "," + PURCHASE.PRICE + "," + PURCHASE.PURCHASED
+NEXT PURCHASE
+PURCHASE LOGOUT: CALL Await()
+CALL Show()
+)"}}),
+                ElementsAre("purchase cap,0,Product not found", "purchase hat,1,",
+                            "purchase hat,0,Already purchased — use PURCHASE RESTORE to re-grant", "purchase gems,1,",
+                            "purchase gems,1,", "purchase hat,1,", "login 1,Player,", "shop 1,1,Player,hat",
+                            "Hat,Tall,$4.99,1", "shop 1,1,Player,hat", "Gems,,€0.99,0", "logout 1", "shop 1,0,,"));
+}
+
+TEST(Purchases, failWithoutACatalogueThatCanBeRead) {
+    const std::string why = " error: IAP not enabled on this server";
+    EXPECT_THAT(played_alone({{"iap.json", "{}"}, {"main.bas", handlers + R"(
+PURCHASE NEW "hat": CALL Await()
+PURCHASE RESTORE: CALL Await()
+PURCHASE LOGIN: CALL Await()
+CALL Show()
+PURCHASE LOGOUT: CALL Await()
+FOR PURCHASE
+  PRINT "never"
+NEXT PURCHASE
+)"}}),
+                ElementsAre(HasSubstr("Failed to parse iap.json: missing field `products`"),
+                            "purchase hat,0,Purchase" + why, "purchase ,0,Restore" + why, "login 0,,Login" + why,
+                            "shop 0,0,,", "[purchase] Logout" + why, "logout 1"));
+}
+
+TEST(Purchases, workFromPython) {
+    EXPECT_THAT(played_alone({{"iap.json", catalog}, {"main.py", R"(import vorex
+heard = []
+for event in ("purchase", "login", "logout"):
+    vorex.call_event(lambda *told, event=event: heard.append((event, *told)), event)
+
+def outcome(request, *arguments):
+    request(*arguments)
+    while not heard: vorex.delay(1)
+    print(*heard.pop(), sep=",")
+
+outcome(vorex.purchase_new, "cap")
+outcome(vorex.purchase_new, "hat")
+outcome(vorex.purchase_restore)
+outcome(vorex.purchase_login)
+outcome(vorex.purchase_logout)
+for item in vorex.purchases(): print(item["id"], item["price"], bool(item["purchased"]))
+)"}}),
+                ElementsAre("purchase,cap,0,Product not found", "purchase,hat,1,", "purchase,hat,1,", "login,1,Player,",
+                            "logout,1", "hat $4.99 True", "gems €0.99 False"));
+}
+
+TEST(Purchases, areOnlyListedOnTheServerAndNotForItsHost) {
+    RunningServer server(Files{{"iap.json", catalog}, {"main.bas", R"(
+SUB List()
+  all$ = "" + PURCHASE.AVAILABLE + PURCHASE.LOGGEDIN
+  FOR PURCHASE
+    all$ = all$ + " " + PURCHASE.ID
+  NEXT PURCHASE
+  EVENT CLIENT 1 "Say" (all$)
+END SUB
+IF ME.ISHOST THEN
+  DO WHILE PLAYERS.COUNT < 2
+    DELAY 1
+  LOOP
+END IF
+CALL List()
+)" + stay}});
+    Player ann(server, "Ann");
+    EXPECT_THAT((std::vector{ann.hear(), ann.hear()}), UnorderedElementsAre("00", "00 hat gems"));
+}
+
+}  // namespace
+}  // namespace vorex
