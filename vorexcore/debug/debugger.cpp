@@ -2,10 +2,8 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <chrono>
 #include <utility>
-#include <vector>
 
 #include "vorexcore/debug/classic_view.h"
 #include "vorexcore/debug/pushed_code.h"
@@ -108,14 +106,6 @@ bool ProgramDebugger::wait_turn(ExecContext& context, bool after_the_end) {
 
 bool ProgramDebugger::is_passed_over(const ExecContext& context) {
     return detached || context.stopped() || thread_of(context).evaluating;
-}
-
-bool ProgramDebugger::may_stop_at(std::uint32_t line) {
-    if (detached) return false;
-    if (stop_on_entry || serving || driver->has_pending()) return true;
-    const auto table = breakpoints.snapshot();
-    const std::lock_guard hold(lock);
-    return step.thread || std::ranges::any_of(*table, [&](const auto& entry) { return entry.first.line == line; });
 }
 
 void ProgramDebugger::on_line(ExecContext& context, const SourcePosition& at, DebugEvaluator& view) {

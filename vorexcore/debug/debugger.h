@@ -37,8 +37,6 @@ public:
     /// A line of the game's own files is about to run: a new one, or the same in a loop's next round. Serves commands,
     /// and stops if there is a reason. It does nothing inside code that the debugger evaluates.
     void on_line(ExecContext& context, const SourcePosition& at, DebugEvaluator& view);
-    /// False where `on_line` would do nothing in any file; for an engine that has to work to find out where it is.
-    bool may_stop_at(std::uint32_t line);
     /// An error that nobody has caught is about to be reported. `view` shows where it was raised.
     void on_uncaught(ExecContext& context, const SourcePosition& at, std::string_view message, DebugEvaluator& view);
     /// Stops where this thread's report has ended the program, if it has. A script's Invocation does that by itself.
