@@ -9,6 +9,8 @@
 #include "vorexcore/basic2/values.h"
 #include "vorexcore/builtins/pseudo_variables.h"
 #include "vorexcore/ops/reshape.h"
+#include "vorexcore/reference/call_forms.h"
+#include "vorexcore/reference/reference.h"
 #include "vorexcore/script/output.h"
 
 namespace vorex::basic2 {
@@ -43,14 +45,14 @@ Value read_variable(HostCall& call) {
     return game_value_to_basic2(call.heap(), call.row<PseudoVariable>().read(context_of(call)));
 }
 
+/// As its syntax in the language reference has them; a test holds that to the builtin's row.
 std::string parameters_of(const Builtin& builtin) {
-    const bool counts_itself = builtin.arity < 0 && builtin.parameters.find('?') == std::string_view::npos;
-    if (counts_itself || builtin.parameters.find("...") != std::string_view::npos) return "values...";
+    const auto* entry = reference::language_reference_lookup(reference::language_reference_build(), builtin.name);
+    const auto form = entry && entry->syntax ? reference::call_form(*entry->syntax) : std::nullopt;
+    if (!form) return "values...";
     std::vector<std::string> parameters;
-    for (const std::string& name : builtin.parameter_names()) {
-        const std::string plain = basic2_safe_identifier(name.substr(0, name.find_first_of("$?")));
-        parameters.push_back(name.ends_with('?') ? plain + " = NULL" : plain);
-    }
+    for (const std::string& name : form->names)
+        parameters.push_back(basic2_safe_identifier(name) + (parameters.size() < form->required ? "" : " = NULL"));
     return fmt::format("{}", fmt::join(parameters, ", "));
 }
 

@@ -1,0 +1,3 @@
+FUNCTION Double(n)
+    RETURN n * 2
+END FUNCTION
