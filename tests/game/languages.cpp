@@ -33,6 +33,19 @@ LOOP)" + stay};
 
 const Version versions[] = {
     basic,
+    {"VorexBasic2", "main.vorex", R"(
+FUNCTION Say(text)
+  EVENT "Say" !! args([text]) target("client") slot(me.slot)
+END FUNCTION
+CALL EVENT () => Say("still " + me.slot), "ask"
+IF me.slot = 1
+  ENABLE SPRITE 5
+  MOVE SPRITE 5, (1.5, 0)
+  HIDE SPRITE 5
+END IF
+IF me.slot THEN Say("" + me.slot)
+WHILE me.slot = 100
+WEND)" + stay},
     {"Python", "main.py", R"(
 import vorex
 slot = vorex.me["slot"]

@@ -53,8 +53,8 @@ TEST(Tables, NameOnlyWhatStatementsKnow) {
 constexpr std::string_view introduction = R"(# The operations
 
 What games in Python, Luau, JavaScript and Vorex BASIC 2 call to draw, move, play and wait. Each operation runs the
-statement of Vorex BASIC that is named with it, and may run where that may. [scripting.md](scripting.md) says how each
-language writes a call.
+statement of Vorex BASIC that is named with it, and may run where that may. [scripting.md](scripting.md) and
+[basic2-games.md](basic2-games.md) say how each language writes a call.
 
 - The parameters between the brackets are given by position or by name; those with a `?` may be left out. All others
   in an operation's table are options, given by name.
@@ -63,7 +63,7 @@ language writes a call.
   under the statement's name and ends the program.
 - Words such as "fade", the keys of records and the names of `@parameters` may be written in any letter case.
 - A grid of tiles or frames has the column first, as a `Grid` has. Given as lists in a list, the inner ones are its
-  columns.
+  columns; in Vorex BASIC 2 they are its rows.
 - Inside a memory buffer only `pset`, `preset`, `line`, `circle`, `polygon`, `cls` and `randomize` may run.
 
 This page is made from the tables in `vorexcore/ops/table/`, by the test that holds it true.

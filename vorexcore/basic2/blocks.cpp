@@ -18,6 +18,7 @@ bool begin(HostCall& call, std::string_view helper, std::initializer_list<GameVa
 Value end_block(HostCall& call) {
     Runner& runner = Runner::of(call);
     if (runner.innermost_block) runner.close_block(runner.innermost_block--);
+    runner.host.mutations.expect_change();  // a scene puts the world back
     return {};
 }
 

@@ -58,20 +58,30 @@ Value Mutations::make(Heap& heap, const Program& program, ShapePoints points) {
     return array;
 }
 
-GameValue Mutations::for_array(const Value& array) const {
+GameValue Mutations::for_array(const Value& array) {
     const auto found = std::ranges::find_if(live, [&](const Live& one) { return one.array.shares_cell_with(array); });
-    return found == live.end() ? GameValue::unset() : found->shape.value();
+    if (found == live.end()) return GameValue::unset();
+    expect_change();
+    return found->shape.value();
 }
 
 void Mutations::sync(ExecContext& context) {
     live.remove_if([](const Live& one) { return one.array.first.cell->holders == 1; });
+    // Asking the world costs far more than looking at an array, and most calls lie between the same two steps.
+    const std::uint64_t tick = context.program.world->tick();
+    const bool asks_world = may_have_changed || tick != synced_at;
+    may_have_changed = false;
+    synced_at = tick;
+
     std::optional<script::Refusal> refusal;
     for (Live& one : live) {
         if (auto changed = shows(one.array, one.agreed) ? std::nullopt : points_of(array_of(one.array).values())) {
             one.agreed = *std::move(changed);
             refusal = one.shape.assign(one.agreed).refusal;
             if (refusal) break;
-        } else if (ShapePoints now = one.shape.points(); now != one.agreed) {
+        } else if (asks_world) {
+            ShapePoints now = one.shape.points();
+            if (now == one.agreed) continue;
             one.agreed = std::move(now);
             show(one.array, one.agreed);
         }
@@ -80,8 +90,7 @@ void Mutations::sync(ExecContext& context) {
 }
 
 void Mutations::sync_once_a_tick(ExecContext& context) {
-    const std::uint64_t tick = context.program.world->tick();
-    if (std::exchange(synced_at, tick) != tick) sync(context);
+    if (context.program.world->tick() != synced_at) sync(context);
 }
 
 }  // namespace vorex::basic2

@@ -14,7 +14,9 @@ public:
     /// A new shape in the world, for as long as the program holds the array that it gets for it.
     Value make(Heap& heap, const Program& program, script::ShapePoints points);
     /// What the runtime is given in place of that value; unset if it is no shape's array.
-    GameValue for_array(const Value& array) const;
+    GameValue for_array(const Value& array);
+    /// The world's shapes may change before its next step. Those of a call's arguments are known to.
+    void expect_change() { may_have_changed = true; }
 
     bool any() const { return !live.empty(); }
     /// Gives each side what the other has changed; where both have, the program wins. Reports what the world refuses.
@@ -31,7 +33,8 @@ private:
         Value array;
     };
     std::list<Live> live;
-    std::uint64_t synced_at = 0;
+    std::uint64_t synced_at = 0;  // a tick
+    bool may_have_changed = false;
 };
 
 }  // namespace vorex::basic2

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <ranges>
 
+#include "vorexbasic/value/stopping.h"
 #include "vorexcore/basic2/faults.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexerror/ascii.h"
@@ -86,6 +87,7 @@ Value close_record(HostCall& call) {
 // ---- ends ----
 
 BlockRecord::BlockRecord(Value map, std::string_view what) : map(std::move(map)), what(what) {
+    halt_if_stopped();  // lists that hold one long list many times take for ever to read
     if (!this->map.is(Kind::map))
         refuse_call(fmt::format("{} is a map, and this is {}", what, value_kind_phrase(this->map)));
 }

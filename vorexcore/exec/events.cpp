@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "vorexcore/exec/context.h"
@@ -137,6 +138,17 @@ static void refuse_one_more(ExecContext& context, std::string_view statement, st
                    "Let one of them look after many things, and STOP those that are no longer needed.");
 }
 
+/// A scene may last as long as the game, so now and then it forgets the timers that have ended.
+static void note_timer(Scene& scene, const std::string& name, const Program& program) {
+    std::vector<std::string>& names = scene.timers;
+    if (names.size() >= 2 * ThreadTable::most_on_their_own) {
+        std::ranges::sort(names);
+        names.erase(std::unique(names.begin(), names.end()), names.end());
+        std::erase_if(names, [&](const std::string& earlier) { return !program.timers->is_running(earlier); });
+    }
+    names.push_back(name);
+}
+
 bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats) {
     const auto tick = [name = upper_case(id), callback = std::move(callback)](ExecContext& own) {
         if (const OnceRun run(callback.once, own, "CALL TIMER", name); run) run_callback(own, callback);
@@ -154,8 +166,8 @@ bool start_timer(ExecContext& context, std::string_view id, std::function<void(E
     }
     const auto interval = duration_of(seconds * 1000);
     std::string name = upper_case(id);
-    if (Scene* scene = context.scene()) scene->timers.push_back(name);
     Program& program = context.program;
+    if (Scene* scene = context.scene()) note_timer(*scene, name, program);
     program.timers->stop(name);
     const bool started = program.timers->start_at_once(
         name, ExecContext::make(program, &context, "timer:" + std::string(id)),
