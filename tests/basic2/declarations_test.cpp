@@ -33,7 +33,8 @@ std::string arguments_for(std::span<const Parameter> parameters) {
 /// A line for the keyword alone, and one with each of its options; in a block, those of all keywords that it allows.
 std::string uses_of(const KeywordBinding& keyword) {
     std::span<const Parameter> parameters = declared().functions.at(keyword.function).parameters;
-    if (keyword.form == BindForm::handler || keyword.form == BindForm::text) parameters = parameters.first(parameters.size() - 1);
+    if (keyword.form == BindForm::handler || keyword.form == BindForm::text)
+        parameters = parameters.first(parameters.size() - 1);
     const std::string words(name_after_last_dot(keyword.name));
     const std::string head = keyword.form == BindForm::async ? "ASYNC len(1)" : words + " " + arguments_for(parameters);
     const std::string end = keyword.opens_block() || keyword.form == BindForm::text ? "END " + words + "\n" : "";
@@ -77,7 +78,8 @@ TEST(Declarations, EveryOptionFillsAParameterOfWhatAllowsIt) {
         }
     };
     for (const auto& [name, function] : declared().functions) check(function, function.allow);
-    for (const auto& [name, keyword] : declared().keywords) check(declared().functions.at(keyword.function), keyword.allow);
+    for (const auto& [name, keyword] : declared().keywords)
+        check(declared().functions.at(keyword.function), keyword.allow);
 }
 
 TEST(Declarations, EveryOperationIsThereAndEveryKeywordIsInTheGuide) {

@@ -1,7 +1,8 @@
 // Plays the games in cases/, and those of docs/basic2-games.md.
 //
-// An outcome is what the game prints, and the first line of its report as "! LINE message", with the statement before a message of the
-// runtime's own. A case that has a file twin.bas must send and save just what that program of Vorex BASIC does.
+// An outcome is what the game prints, and the first line of its report as "! LINE message", with the statement before a
+// message of the runtime's own. A case that has a file twin.bas must send and save just what that program of Vorex
+// BASIC does.
 #include "tests/basic2/playing.h"
 #include "tests/media/pictures.h"
 #include "tests/sound/sounding_game.h"
@@ -36,7 +37,8 @@ Played play(const WrittenCase& written, const std::string& source, const std::st
     played.effects += game.file("saved.json");
     for (const ProgramError& error : game.errors()) {
         const std::string statement = error.statement == reporter ? "" : "[" + error.statement.value_or("") + "] ";
-        played.outcome += "! " + std::to_string(error.line) + " " + statement + error.message.substr(0, error.message.find('\n')) + "\n";
+        played.outcome += "! " + std::to_string(error.line) + " " + statement +
+                          error.message.substr(0, error.message.find('\n')) + "\n";
     }
     if (game.errors().empty()) played.outcome += reported;  // it didn't load
     return played;

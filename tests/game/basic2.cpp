@@ -37,8 +37,9 @@ END FUNCTION
 )";
 
 TEST(VorexBasic2, sharesPlayersDataAndRunsFunctionsInTheirPrograms) {
-    RunningServer server(Files{{"vorexnet.json", R"({"playerData": {"Score": "int", "title": "string"}, "hostData": {"round": "int"}})"},
-                               {"main.vorex", say + R"(
+    RunningServer server(
+        Files{{"vorexnet.json", R"({"playerData": {"Score": "int", "title": "string"}, "hostData": {"round": "int"}})"},
+              {"main.vorex", say + R"(
 FUNCTION Greet(points)
   me.score = me.score + points + host.round
   me.title = "of " + me.slot
@@ -57,8 +58,8 @@ END IF)" + stay}});
 }
 
 TEST(VorexBasic2, assigningOneFieldNeverUndoesWhatAnotherProgramWrites) {
-    RunningServer server(Files{{"vorexnet.json", R"({"playerData": {"own": "int", "given": "int"}})"},
-                               {"main.vorex", say + R"(
+    RunningServer server(
+        Files{{"vorexnet.json", R"({"playerData": {"own": "int", "given": "int"}})"}, {"main.vorex", say + R"(
 IF me.slot
   WHILE me.given >= 0
     me.own = me.own + 1

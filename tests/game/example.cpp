@@ -18,7 +18,8 @@ Files example(const std::string& name) {
 
 class Bounce : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce,
-                         testing::Values("bounce", "bounce-basic2", "bounce-python", "bounce-luau", "bounce-javascript"));
+                         testing::Values("bounce", "bounce-basic2", "bounce-python", "bounce-luau",
+                                         "bounce-javascript"));
 
 TEST_P(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
     RunningServer server(example(GetParam()));

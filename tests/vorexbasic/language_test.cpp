@@ -11,7 +11,9 @@
 namespace vorex::basic2 {
 namespace {
 
-std::vector<WrittenCase> cases_of(const std::string& topic) { return read_cases("tests/vorexbasic/cases/" + topic + ".txt"); }
+std::vector<WrittenCase> cases_of(const std::string& topic) {
+    return read_cases("tests/vorexbasic/cases/" + topic + ".txt");
+}
 
 void check(const std::vector<WrittenCase>& cases) {
     ASSERT_FALSE(cases.empty());
