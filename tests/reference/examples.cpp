@@ -9,6 +9,7 @@
 #include "tests/reference/entries.h"
 #include "tests/sound/sounding_game.h"
 #include "tests/support/folders.h"
+#include "vorexchannel/queue.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/media/sound/video_bus.h"
 
@@ -19,15 +20,18 @@ namespace {
 const std::set<std::string> only_parsed = {"INPUT", "PAUSE", "POINT", "POINTRGB", "FETCH"};
 const std::set<std::string> for_the_server = {"CALL PLAYER", "CALL HOST"};
 
-/// Knows one film, which is over whenever somebody asks.
+/// Knows one film, which is over as soon as it is played.
 struct ShortFilm : VideoBackend {
-    Result<> send(VideoCommand) override { return {}; }
+    Result<> send(VideoCommand command) override {
+        if (command.value.is_any<VideoCommand::Play>()) events.send(VideoEvent::VideoFinished{"intro"});
+        return {};
+    }
     Result<VideoEvent> send_blocking(VideoCommand, const std::stop_token&) override {
         return VideoEvent(VideoEvent::VideoLoaded{"intro"});
     }
-    Result<std::optional<VideoEvent>> try_recv_event() override {
-        return std::optional<VideoEvent>(VideoEvent::VideoFinished{"intro"});
-    }
+    Result<std::optional<VideoEvent>> try_recv_event() override { return events.try_receive().message; }
+
+    Queue<VideoEvent> events;
 };
 
 /// What the comments of an example say that it prints.
