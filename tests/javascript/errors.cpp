@@ -76,7 +76,7 @@ TEST(JavaScriptErrors, endlessRecursionIsTheGamesOwn) {
 
 TEST(JavaScriptErrors, memoryHasItsLimit) {
     constexpr std::string_view greedy[] = {
-        "const all = []; for (;;) all.push(new Array(1e5).fill(1));",
+        "const all = []; for (;;) all.push(1, 2, 3, 4, 5, 6, 7, 8);",
         "const all = []; for (;;) try { all.push(new Uint8Array(1e7)); } catch {}",
         "const all = []; for (;;) all.push(new vorex.Grid(1000, 1000));",
     };

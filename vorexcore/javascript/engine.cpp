@@ -110,7 +110,7 @@ bool Engine::attend() {
         const JS::AutoSaveExceptionState aside(js);
         caller->serve_pause();
         if (debugging) debugging->at_interrupt(*caller);
-        if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
+        if (stack_here() > crowded_stack) caller->give_way();
     }
     if (!context.stopped()) return check_memory();
     interrupt_now();  // and again, should anything go on
@@ -127,6 +127,9 @@ double Engine::bytes_in_use() {
 }
 
 bool Engine::check_memory() {
+    // The items of a young array count only once it is old, and a loop that only makes it longer never makes it so.
+    constexpr unsigned checks_until_old = 16;
+    if (++memory_checks % checks_until_old == 0) const JS::AutoDisableGenerationalGC all_grow_old(js);
     double kept = bytes_in_use();
     if (kept > most_bytes) {
         JS_GC(js);
@@ -167,6 +170,13 @@ SourcePosition JavaScriptCaller::locate() const {
 
 std::unique_ptr<debug::DebugEvaluator> JavaScriptCaller::debug_view() {
     return engine.debugging ? engine.debugging->view(*this) : nullptr;
+}
+
+void JavaScriptCaller::give_way() {
+    if (is_undisturbed)
+        was_asked_meanwhile = true;
+    else if (engine.runner.turns.should_give_way())
+        channel_blocking([] {});
 }
 
 void JavaScriptCaller::note_rejection(JS::HandleObject promise) {

@@ -11,6 +11,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "vorexcore/javascript/jobs.h"
@@ -67,6 +68,7 @@ private:
     double bytes_in_use();
 
     JS::PersistentRootedObject memory;
+    unsigned memory_checks = 0;
     std::optional<double> first_refused;  // the bytes in use when they went over the limit
     const char* crowded_stack = nullptr;  // below this, no further call is let in on top of one that computes
 };
@@ -83,6 +85,17 @@ public:
     /// After the call's own code: runs the promise jobs, and reports a rejection that nobody has handled.
     void finish();
     void note_rejection(JS::HandleObject promise);
+
+    /// The code has computed for a while: lets those in line run on top of it, now or as soon as it can bear that.
+    void give_way();
+    /// Runs something that can't.
+    template <class Work>
+    bool undisturbed(Work work) {
+        const bool before = std::exchange(is_undisturbed, true), worked = work();
+        is_undisturbed = before;
+        if (std::exchange(was_asked_meanwhile, false)) engine.interrupt_soon();
+        return worked;
+    }
 
     Engine& engine;
     /// No: the code beneath has called it, through Vorex BASIC, and will see to the jobs and the rejections.
@@ -101,6 +114,7 @@ private:
     const std::stop_callback<Interrupt> at_stop;
     RootedObjects rejected;  // in pairs: a promise, and the stack at that time if its reason has none
     std::size_t sift_at = 64;
+    bool is_undisturbed = false, was_asked_meanwhile = false;
 };
 
 /// Runs the body of something that SpiderMonkey calls, and gives it the running caller. No exception of C++ may pass

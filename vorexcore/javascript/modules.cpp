@@ -73,7 +73,9 @@ const std::string* Modules::find(const Import& import) {
     if (const auto known = paths.find(import); known != paths.end()) return &known->second;
     Engine& engine = Engine::of(js);
     const auto& [importer, name] = import;
-    const auto source = name == "vorex" ? script::ModuleSource{"<vorex module>", exports_source(engine)}
+    const auto exports = name == "vorex" ? exports_source(engine) : "";
+    if (!exports) return nullptr;
+    const auto source = name == "vorex" ? script::ModuleSource{"<vorex module>", *exports}
                                         : script::find_module(engine.runner.session.program, name, importer, endings);
     if (!source) raise(engine, {script::Refusal::missing_file, source.error()});
     if (!source || !compile(*source)) return nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 #include <js/PropertySpec.h>
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,7 +18,7 @@ bool run_own_script(JSContext* js, std::string_view source, const JS::HandleValu
 bool install_module(Engine& engine);
 
 /// The text of what `import ... from "vorex"` finds.
-std::string exports_source(Engine& engine);
+std::optional<std::string> exports_source(Engine& engine);
 
 /// What only the prelude calls.
 extern const JSFunctionSpec prelude_natives[];

@@ -107,8 +107,10 @@ void Runner::run(ExecContext& context) {
     };
     take_turn([&](JavaScriptCaller& caller) { start_main_module(caller, {main_file, *std::move(text)}); });
     while (!is_over && !context.stopped()) {
-        const Agenda::Item item = agenda.next(context.stopping).value_or(Agenda::Item());
-        take_turn([&](JavaScriptCaller& caller) { fire(caller, item); });
+        const auto item = agenda.next(context.stopping);
+        take_turn([&](JavaScriptCaller& caller) {
+            if (item) fire(caller, *item);
+        });
     }
 }
 
