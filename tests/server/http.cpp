@@ -221,6 +221,11 @@ TEST(Http, servesTheWebPlayersFolder) {
     EXPECT_THAT(answer_to(server, simple("GET", "/pkg/player.wasm", "If-Modified-Since: " + changed + "\r\n")),
                 StartsWith("HTTP/1.1 304 "));
     EXPECT_THAT(answer_to(server, simple("POST", "/pkg/player.wasm")), HasSubstr("allow: GET,HEAD\r\n"));
+
+    TestServer published(routes);
+    published.state.options.player_dir = folder;
+    published.state.base_path = "/arena";
+    EXPECT_THAT(answer_to(published, simple("GET", "/pkg?token=a")), HasSubstr("location: /arena/pkg/?token=a\r\n"));
 }
 
 TEST(Http, findsTheBasePathInThePublicUrl) {

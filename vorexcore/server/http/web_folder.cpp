@@ -47,7 +47,7 @@ std::string type_of_file(const fs::path& path) {
 
 bool leaves_folder(const fs::path& path) { return std::ranges::find(path, "..") != path.end(); }
 
-Response serve_file(const fs::path& folder, const Request& request) {
+Response serve_file(const fs::path& folder, const std::string& base_path, const Request& request) {
     const auto decoded = decode_path(request.path);
     if (!decoded) throw HttpError(404);
     const auto first = std::min(decoded->find_first_not_of('/'), decoded->size());
@@ -60,7 +60,9 @@ Response serve_file(const fs::path& folder, const Request& request) {
         if (!request.path.ends_with('/')) {
             // With one `/` in front: `//name/` would lead to another server.
             const auto start = request.path.find_first_not_of('/');
-            return {.status = 307, .headers = {{"location", "/" + request.path.substr(start) + "/"}}};
+            const auto query = request.query.empty() ? "" : "?" + request.query;
+            return {.status = 307,
+                    .headers = {{"location", base_path + "/" + request.path.substr(start) + "/" + query}}};
         }
         path /= "index.html";
     }
@@ -78,7 +80,7 @@ Response serve_unrouted(const ServerState& state, const Request& request) {
     const bool reads = request.method == "GET" || request.method == "HEAD";
     if (state.options.player_dir) {
         if (!reads) throw HttpError(405, {}, {{"allow", "GET,HEAD"}});
-        return serve_file(*state.options.player_dir, request);
+        return serve_file(*state.options.player_dir, state.base_path, request);
     }
     if (!reads) throw HttpError(405);
     return {.status = 307, .headers = {{"location", state.base_path + "/admin"}}};
