@@ -136,6 +136,16 @@ TEST(Http, answersInOrderOnOneConnection) {
     EXPECT_THAT(answer_to(server, "GET /users/1 HTTP/1.0\r\n\r\n"), HasSubstr("connection: close"));
 }
 
+TEST(Http, takesNoBodyOfUnknownLengthForTheNextRequest) {
+    const TestServer server(routes);
+    for (const std::string coding : {"gzip", "chunked, gzip", "identity\r\nContent-Length: 0"}) {
+        const auto answer = answer_to(
+            server, "POST /body HTTP/1.1\r\nTransfer-Encoding: " + coding + "\r\n\r\n" + simple("GET", "/users/1"));
+        EXPECT_THAT(answer, StartsWith("HTTP/1.1 400 ")) << coding;
+        EXPECT_EQ(body_of(answer), "") << coding;
+    }
+}
+
 // Handlers have no state of their own, so what the next tests steer them with stands here.
 Queue<Reply> replies;
 Queue<bool> permits;

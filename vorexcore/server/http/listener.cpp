@@ -394,7 +394,7 @@ struct Listener::Impl {
             } else if (error == http::error::end_of_stream ||
                        (error && error.category() != make_error_code(http::error::end_of_stream).category())) {
                 co_return;
-            } else if (error || !has_path(parser.get())) {
+            } else if (error || !has_path(parser.get()) || !has_known_length(parser)) {
                 response.status = 400;
                 more = false;
             } else {
@@ -428,6 +428,11 @@ struct Listener::Impl {
 
     static bool has_path(const http::request<http::string_body>& head) {
         return head.target().starts_with('/') || (head.method() == http::verb::options && head.target() == "*");
+    }
+
+    /// Else its body would pass for the next request, and for one that no proxy has seen.
+    static bool has_known_length(const http::request_parser<http::string_body>& parser) {
+        return parser.chunked() || !parser.get().count(http::field::transfer_encoding);
     }
 
     static void take_head(const http::request<http::string_body>& head, Request& request) {
