@@ -160,6 +160,7 @@ constexpr Route slow_routes[] = {
      {},
      nullptr,
      Lane::hashing},
+    {"POST", "/read", Access::admin, show_body, {}, [](Request&) { permits.receive({}); }},
     {"GET", "/values", Access::none, show_values},
 };
 
@@ -193,6 +194,24 @@ TEST(Http, keepsAFloodOfSignInsApartAndBounded) {
     permits.send(true);
     while (body_of(*answers.receive({})) != "hashed") continue;
     for (int i = 0; i < flood; ++i) permits.send(true);
+    clients.clear();
+    permits.drain();
+}
+
+TEST(Http, readsLargeBodiesApartAndOneAtATime) {
+    TestServer server(slow_routes);
+    server.state.setup_completed = true;
+    constexpr int flood = 24, most_taken = 1 + 16;
+    const auto request = simple("POST", "/read", {}, std::string(largest_small_body + 1, 'x'));
+    Queue<std::string> answers;
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < flood; ++i) clients.emplace_back([&] { answers.send(answer_to(server, request)); });
+    for (int i = most_taken; i < flood; ++i) EXPECT_THAT(*answers.receive({}), StartsWith("HTTP/1.1 503 "));
+    EXPECT_EQ(body_of(answer_to(server, simple("GET", "/values?a=b"))), "a=b;");
+
+    for (int i = 0; i < flood; ++i) permits.send(true);
+    for (int i = 0; i < most_taken; ++i)
+        EXPECT_THAT(*answers.receive({}), testing::AnyOf(StartsWith("HTTP/1.1 401 "), StartsWith("HTTP/1.1 503 ")));
     clients.clear();
     permits.drain();
 }

@@ -80,6 +80,17 @@ void reply_with(const Reply& reply, const std::string& what, Handle handle) {
     reply(std::move(response));
 }
 
+/// A response that `handle` will give on the lane, which takes the request over.
+Response run_on(HttpWorkers& lane, Request& request, std::function<Response(Request&)> handle) {
+    return {.later = [&lane, &request, handle = std::move(handle)](Reply reply) {
+        const bool is_taken = lane.offer([handle, taken = std::move(request), reply = std::move(reply)]() mutable {
+            reply_with(reply, taken.method + ' ' + taken.path, [&] { return handle(taken); });
+        });
+        if (!is_taken)
+            throw HttpError(503, "The server is busy. Please try again in a moment.", {{"retry-after", "1"}});
+    }};
+}
+
 }  // namespace
 
 void read_json_body(Request& request) {
@@ -135,21 +146,23 @@ Response Router::guard_and_run(Request& request) const {
         return {.headers = {{"access-control-allow-methods", "*"}, {"access-control-allow-headers", "*"}}};
     const Route* route = find(request, &request);
     if (!route) return serve_unrouted(state, request);
-    if (route->read_body) route->read_body(request);
-    if (route->access == Access::admin && !check_admin_auth(state, request))
-        throw HttpError(401, std::string(route->refusal));
-    if (route->access == Access::dev) check_dev_access(state, request);
+    // Anybody can have a body read, and a large one takes long and grows to thirty times its size.
+    if (route->read_body && request.body.size() > largest_small_body)
+        return run_on(large_bodies, request, [this, route](Request& taken) {
+            read_and_guard(*route, taken);
+            return route->handler(state, taken);
+        });
+    read_and_guard(*route, request);
     if (route->lane == Lane::usual) return route->handler(state, request);
-    return {.later = [this, route, &request](Reply reply) {
-        run_on(route->lane == Lane::hashing ? hashing : development, *route, std::move(request), std::move(reply));
-    }};
+    return run_on(route->lane == Lane::hashing ? hashing : development, request,
+                  [this, route](Request& taken) { return route->handler(state, taken); });
 }
 
-void Router::run_on(HttpWorkers& lane, const Route& route, Request request, Reply reply) const {
-    const bool is_taken = lane.offer([this, &route, request = std::move(request), reply = std::move(reply)] {
-        reply_with(reply, request.method + ' ' + request.path, [&] { return route.handler(state, request); });
-    });
-    if (!is_taken) throw HttpError(503, "The server is busy. Please try again in a moment.", {{"retry-after", "1"}});
+void Router::read_and_guard(const Route& route, Request& request) const {
+    if (route.read_body) route.read_body(request);
+    if (route.access == Access::admin && !check_admin_auth(state, request))
+        throw HttpError(401, std::string(route.refusal));
+    if (route.access == Access::dev) check_dev_access(state, request);
 }
 
 }  // namespace vorex

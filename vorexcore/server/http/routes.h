@@ -14,6 +14,8 @@ struct ServerState;
 using Handler = Response (*)(ServerState& state, const Request& request);
 
 constexpr std::size_t usual_body_limit = 2 << 20, upload_limit = 512 << 20;
+/// Requests whose `read_body` has more to read than this are handled one at a time, whatever their lane.
+constexpr std::size_t largest_small_body = 8 << 10;
 
 /// Who may call. Handlers look at tokens and signatures themselves.
 enum class Access : std::uint8_t { none, admin, dev };
@@ -55,11 +57,11 @@ public:
 private:
     const Route* find(const Request& request, Request* values) const;
     Response guard_and_run(Request& request) const;
-    void run_on(HttpWorkers& lane, const Route& route, Request request, Reply reply) const;
+    void read_and_guard(const Route& route, Request& request) const;
 
     ServerState& state;
     std::span<const Route> routes;
-    mutable HttpWorkers hashing{2, 64}, development{1, 1024};
+    mutable HttpWorkers hashing{2, 64}, development{1, 1024}, large_bodies{1, 16};
 };
 
 }  // namespace vorex
