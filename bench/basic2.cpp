@@ -1,6 +1,7 @@
 // Vorex BASIC 2 beside Lua 5.4 on the same programs; how its work and memory grow; and how long it takes to start.
 //
 //   bench-basic2 [RUNS]
+//   bench-basic2 FILE.vorex     runs one program
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -8,9 +9,9 @@
 
 #include "bench/measure.h"
 #include "tests/support/folders.h"
-#include "tests/support/scratch.h"
+#include "tests/support/program.h"
 #include "vorexcore/basic2/load.h"
-#include "vorexcore/exec/program.h"
+#include "vorexcore/media/graphics_bus.h"
 
 using namespace vorex;
 
@@ -25,27 +26,62 @@ Outcome best_of_runs(const std::vector<std::string>& command) {
     return best;
 }
 
-Outcome play(const std::string& text, const std::string& main_file = "main.vorex") {
+/// As after SET YIELD 0: a game's long loops sleep now and then, and Lua's don't.
+struct Unpaced : LoadedProgram {
+    explicit Unpaced(const LoadedProgram& game) : game(game) {}
+    LanguageKind language() const override { return game.language(); }
+    Run build(Program& program) const override {
+        return [run = game.build(program)](ExecContext& context) {
+            context.frame_time_ms = 0;
+            run(context);
+        };
+    }
+    const LoadedProgram& game;
+};
+
+int run_file(const std::filesystem::path& file) {
+    TestProgram game;
+    game.add_file("main.vorex", file_content(file));
+    const std::string reported = game.run(Unpaced(**basic2::load_basic2(game.folder(), "main.vorex")));
+    for (const GfxCommand& command : game.screen->take())
+        if (const auto* print = command.value.get_if<GfxCommand::Print>()) std::puts(print->text.c_str());
+    std::fputs(reported.c_str(), stderr);
+    return !reported.empty();
+}
+
+Outcome play(const std::string& text) {
+    const ScratchFolder folder;
+    put_file(folder / "main.vorex", text);
+    return best_of_runs({"/proc/self/exe", folder / "main.vorex"});
+}
+
+double seconds_of_empty_game(const std::string& main_file) {
     const ScratchFolder game;
-    put_file(game / main_file, text);
-    Outcome outcome = best_of_runs({program_folder() + "/play-alone", game});
-    outcome.output.erase(0, outcome.output.rfind("}\n") + 2);  // the commands that open the screen
-    return outcome;
+    put_file(game / main_file, "");
+    return best_of_runs({program_folder() + "/play-alone", game}).seconds;
 }
 
 void compare_with_lua() {
     const std::string folder = source_folder() + "/bench/basic2/";
-    const double our_start = play(file_content(folder + "nothing.vorex")).seconds;
-    const double lua_start = best_of_runs({"lua5.4", folder + "nothing.lua"}).seconds;
     std::printf("%-10s%10s%10s   (processor time without that of starting)\n", "", "over Lua", "Lua, ms");
+    double our_start = 0, lua_start = 0;
     for (const std::string name :
-         {"globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles"}) {
-        const Outcome ours = play(file_content(folder + name + ".vorex"));
-        Outcome lua = best_of_runs({"lua5.4", folder + name + ".lua"});
-        std::ranges::replace(lua.output, '\t', ' ');
-        if (ours.output != lua.output) std::printf("%s gives %s", name.c_str(), ours.output.c_str());
-        std::printf("%-10s%10.2f%10.0f\n", name.c_str(), (ours.seconds - our_start) / (lua.seconds - lua_start),
-                    (lua.seconds - lua_start) * 1000);
+         {"nothing", "globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles"}) {
+        double ours = 1e9, lua = 1e9;
+        for (int run = 0; run < runs; ++run) {  // in turns, so that both meet the same load
+            const Outcome our_run = measure({"/proc/self/exe", folder + name + ".vorex"});
+            Outcome lua_run = measure({"lua5.4", folder + name + ".lua"});
+            std::ranges::replace(lua_run.output, '\t', ' ');
+            if (our_run.output != lua_run.output) std::printf("%s gives %s", name.c_str(), our_run.output.c_str());
+            ours = std::min(ours, our_run.seconds - our_start);
+            lua = std::min(lua, lua_run.seconds - lua_start);
+        }
+        if (name == "nothing") {
+            our_start = ours;
+            lua_start = lua;
+        } else {
+            std::printf("%-10s%10.2f%10.0f\n", name.c_str(), ours / lua, lua * 1000);
+        }
     }
 }
 
@@ -87,7 +123,7 @@ double milliseconds_of(auto work) {
 
 void show_starting() {
     std::printf("\nan empty game takes %.1f ms more than a classic one\n",
-                (play("").seconds - play("", "main.bas").seconds) * 1000);
+                (seconds_of_empty_game("main.vorex") - seconds_of_empty_game("main.bas")) * 1000);
 
     constexpr const char* lines[] = {
         "  LOCAL score = a + b * 2 - a / 3\n", "  IF a > 100 AND b < 3 THEN b = b + 1\n",
@@ -111,6 +147,7 @@ void show_starting() {
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (count > 1 && std::string_view(arguments[1]).ends_with(".vorex")) return run_file(arguments[1]);
     if (count > 1) runs = std::max(1, std::atoi(arguments[1]));
     compare_with_lua();
     show_growth();
