@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "vorexcore/javascript/natives.h"
+#include "vorexcore/javascript/own_scripts.h"
 #include "vorexcore/javascript/texts.h"
 #include "vorexcore/javascript/values.h"
 #include "vorexcore/value/array.h"

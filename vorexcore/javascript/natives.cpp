@@ -2,11 +2,10 @@
 
 #include <fmt/format.h>
 #include <js/CallAndConstruct.h>
-#include <js/CompilationAndEvaluation.h>
-#include <js/SourceText.h>
 #include <jsfriendapi.h>
 
 #include "vorexcore/javascript/errors.h"
+#include "vorexcore/javascript/own_scripts.h"
 #include "vorexcore/javascript/texts.h"
 #include "vorexcore/javascript/values.h"
 #include "vorexcore/script/invocation.h"
@@ -91,20 +90,6 @@ bool take_object(Engine& engine, const char* name, JS::PersistentRootedObject& i
 }
 
 }  // namespace
-
-bool run_own_script(JSContext* js, std::string_view source, const JS::HandleValueArray& arguments,
-                    JS::MutableHandleObject handed_back) {
-    JS::CompileOptions options(js);
-    options.setFileAndLine("<vorex>", 1);
-    JS::SourceText<mozilla::Utf8Unit> text;
-    JS::RootedValue function(js), result(js);
-    if (!text.init(js, source.data(), source.size(), JS::SourceOwnership::Borrowed) ||
-        !JS::Evaluate(js, options, text, &function) ||
-        !JS::Call(js, JS::UndefinedHandleValue, function, arguments, &result))
-        return false;
-    handed_back.set(&result.toObject());
-    return true;
-}
 
 bool install_module(Engine& engine) {
     JSContext* const js = engine.js;

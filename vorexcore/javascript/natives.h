@@ -4,15 +4,10 @@
 
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "vorexcore/javascript/engine.h"
 
 namespace vorex::javascript {
-
-/// Runs a script of ours, which is one function and hands back an object.
-bool run_own_script(JSContext* js, std::string_view source, const JS::HandleValueArray& arguments,
-                    JS::MutableHandleObject handed_back);
 
 /// Gives the game its globals: `vorex`, `console`, the timers and `fetch`.
 bool install_module(Engine& engine);
