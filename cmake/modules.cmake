@@ -14,8 +14,12 @@ endif()
 add_library(project_options INTERFACE)
 target_include_directories(project_options INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(project_options INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers)
-# g++ 12 gives false alarms inside std::string and std::vector when it optimises; the sanitizers find the real ones.
-target_compile_options(project_options INTERFACE "$<$<CXX_COMPILER_ID:GNU>:-Wno-restrict;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-array-bounds;-Wno-free-nonheap-object>")
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  # g++ 12 gives false alarms inside strings, vectors, optionals and variants when it optimises. The presets with clang
+  # and its sanitizers find the real ones.
+  target_compile_options(project_options INTERFACE -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread
+    -Wno-array-bounds -Wno-free-nonheap-object -Wno-maybe-uninitialized -Wno-nonnull)
+endif()
 target_compile_definitions(project_options INTERFACE $<$<CONFIG:Debug>:_GLIBCXX_ASSERTIONS>)
 target_link_libraries(project_options INTERFACE Threads::Threads)
 
