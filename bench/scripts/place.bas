@@ -2,5 +2,5 @@ NEWIMAGE 4, 4, 1, "dot"
 ENABLE SPRITE 1
 SET SPRITE 1, 0, 0, "dot"
 FOR i = 1 TO 2000000
-    SET SPRITE 1, i, i
+    SET SPRITE 1, i, i, "dot"
 NEXT

@@ -72,7 +72,10 @@ void ProgramDebugger::attach(Program& program, LanguageKind language, std::uniqu
 ProgramDebugger::Thread& ProgramDebugger::thread_of(const ExecContext& context) {
     const std::lock_guard hold(lock);
     const auto [found, is_new] = threads.try_emplace(&context);
-    if (is_new) found->second = {const_cast<ExecContext*>(&context), ++last_thread_id};
+    if (is_new) {
+        found->second.context = const_cast<ExecContext*>(&context);
+        found->second.id = ++last_thread_id;
+    }
     return found->second;
 }
 
