@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "tests/support/game.h"
+#include "vorexcore/slots/run_program.h"
 
 namespace vorex {
 namespace {
@@ -71,8 +72,14 @@ TEST(LuauErrors, areReportedAtTheirLinesWithHints) {
     });
 }
 
-TEST(LuauErrors, whatIsTooDeepOrTooLargeIsTheGamesOwn) {
-    constexpr std::string_view recursion = "A function keeps calling itself", memory = "LUA: not enough memory";
+TEST(LuauErrors, nameNoColumnInTheLog) {
+    TestGame game(TestGame::on_server);
+    game.play("main.lua", "\nerror('no way')");
+    EXPECT_THAT(log_lines(game.last_error()), HasSubstr("[Host] LUA error at main.lua:2: no way"));
+}
+
+TEST(LuauErrors, whatIsTooDeepIsTheGamesOwn) {
+    constexpr std::string_view recursion = "A function keeps calling itself";
     expect_reports({
         {"x = " + repeated("(", 100'000), "main.lua", 1, "nested too deeply"},
         {"x = 1" + repeated(" // 1", 100'000), "main.lua", 1, "nested too deeply"},
@@ -90,6 +97,12 @@ TEST(LuauErrors, whatIsTooDeepOrTooLargeIsTheGamesOwn) {
         {"local function g(n) if n > 0 then string.gsub('a', 'a', function() g(n - 1) end) else "
          "vorex.basic('CALL F(90)') end end vorex.register('f', g) g(0)",
          "main.lua", 1, ""},
+    });
+}
+
+TEST(LuauErrors, whatIsTooLargeIsTheGamesOwn) {
+    constexpr std::string_view memory = "LUA: not enough memory";
+    expect_reports({
         {"local all = {}\nwhile true do all[#all + 1] = table.create(100000) end", "main.lua", 2, memory},
         {"local text = 'x'\nwhile true do text ..= text end", "main.lua", 2, memory},
         {"local all = {}\nwhile true do all[#all + 1] = vorex.Grid(1000, 1000) end", "main.lua", 2, memory},

@@ -15,6 +15,12 @@ constexpr std::size_t most_frames = 1000;  // Lua searches each from the top
 
 char library_key;  // of a copy of the first globals, in the registry
 
+/// Lua knows no columns, and reports name none; an editor wants one.
+SourcePosition at_first_column(SourcePosition at) {
+    at.column = 1;
+    return at;
+}
+
 // ---- variables ----
 
 bool has(const Variables& variables, std::string_view name) {
@@ -171,9 +177,14 @@ void run_with(lua_State* state, const std::string& code, const Variables& variab
 
 int attend_line(lua_State* state, LuaCaller& caller) {
     LuauFrameView view(caller);
-    caller.engine.debugger->on_line(caller.context, caller.locate(), view);
+    caller.engine.debugger->on_line(caller.context, at_first_column(caller.locate()), view);
     if (caller.context.stopped()) raise_halt(state);
     return 0;
+}
+
+void show_uncaught(LuaCaller& caller, const SourcePosition& at, std::string_view text) {
+    LuauFrameView view(caller);
+    caller.engine.debugger->on_uncaught(caller.context, at_first_column(at), text, view);
 }
 
 void note_library(lua_State* state) {
@@ -196,7 +207,7 @@ std::vector<StackFrameInfo> LuauFrameView::call_stack() {
         lua_getinfo(frame.state, "n", &frame.record);
         std::string_view name = written_name(frame.record.name ? frame.record.name : "");
         if (is_top_level(frame)) name = frame.path() == caller.engine.main_file ? debug::main_frame : "(module)";
-        calls.push_back(debug::frame_at(name.empty() || name == "?" ? "(function)" : name, caller.place_of(frame)));
+        calls.push_back(debug::frame_at(name.empty() || name == "?" ? "(function)" : name, at_first_column(caller.place_of(frame))));
     }
     return calls;
 }

@@ -13,6 +13,9 @@ namespace vorex::lua {
 /// What the marks of a translated file call before a line. Files have them only where a debugger is attached.
 int attend_line(lua_State* state, LuaCaller& caller);
 
+/// After an attempt of that caller has failed.
+void show_uncaught(LuaCaller& caller, const SourcePosition& at, std::string_view text);
+
 /// Notes which globals are not the game's own. Once, before its first line.
 void note_library(lua_State* state);
 

@@ -154,8 +154,7 @@ SourcePosition LuaCaller::locate() const {
 std::unique_ptr<debug::DebugEvaluator> LuaCaller::debug_view() { return std::make_unique<LuauFrameView>(*this); }
 
 SourcePosition LuaCaller::place_of(const GameFrame& frame) const {
-    return {context.program.file_name(frame.path()), static_cast<std::uint32_t>(std::max(frame.record.currentline, 0)),
-            1};
+    return {context.program.file_name(frame.path()), static_cast<std::uint32_t>(std::max(frame.record.currentline, 0))};
 }
 
 std::vector<GameFrame> LuaCaller::frames(std::size_t most) const {

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "vorexcore/debug/debugger.h"
 #include "vorexcore/lua/debugging.h"
 #include "vorexcore/value/letters.h"
 
@@ -22,7 +21,7 @@ std::optional<SourcePosition> take_place(std::string& text, LuaCaller& caller) {
     const auto [end, fault] = std::from_chars(digits, text.data() + text.size(), line);
     if (fault != std::errc() || *end != ':') return {};
     text.erase(0, static_cast<std::size_t>(end - text.data()) + 1 + (end[1] == ' '));
-    return SourcePosition{caller.context.program.file_name(file), line, 1};
+    return SourcePosition{caller.context.program.file_name(file), line};
 }
 
 }  // namespace
@@ -55,10 +54,7 @@ void report_error(LuaCaller& caller) {
         else
             places.erase(places.begin(), same);
     }
-    if (caller.engine.debugger && !places.empty()) {
-        LuauFrameView view(caller);
-        caller.engine.debugger->on_uncaught(caller.context, places.front(), text, view);
-    }
+    if (caller.engine.debugger && !places.empty()) show_uncaught(caller, places.front(), text);
     script::report_uncaught(caller, std::move(text), places);
 }
 

@@ -20,7 +20,7 @@ void run_main_file(Engine& engine, ExecContext& context) {
         if (engine.debugger) note_library(state);
         context.reset_budget();
         if (const auto slip = engine.files.run(state, {path, *source}))
-            script::report_syntax_error(caller, {context.program.file_name(path), slip->line, 1}, slip->message);
+            script::report_syntax_error(caller, {context.program.file_name(path), slip->line}, slip->message);
     });
 }
 

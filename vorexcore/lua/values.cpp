@@ -71,6 +71,7 @@ private:
         for (lua_pushnil(state); lua_next(state, fields); lua_pop(state, 1)) ++length;
         const bool is_coordinate =
             expected.kind == ops::ParamKind::Coordinate || expected.kind == ops::ParamKind::NumberOrCoordinate;
+        if (is_coordinate && length >= 2) return point(fields, length);
         Intake::List list(intake, expected, length);
         for (; list.wants_more(); lua_pop(state, 1)) {
             lua_rawgeti(state, fields, static_cast<int>(list.size()) + 1);
@@ -79,6 +80,17 @@ private:
             list.add(read(-1, list.element));
         }
         return list.finish();
+    }
+
+    /// Most calls of a frame pass one, so it never becomes a list first.
+    GameValue point(int fields, std::size_t length) {
+        Components place(intake.count(length) ? length : 0);
+        for (std::size_t axis = 0; axis < place.size() && !intake.failed(); ++axis, lua_pop(state, 1)) {
+            lua_rawgeti(state, fields, static_cast<int>(axis) + 1);
+            if (lua_isnil(state, -1)) return refuse_keys();
+            place[axis] = component(state, -1, intake);
+        }
+        return intake.failed() ? GameValue::unset() : coordinate(std::move(place));
     }
 
     GameValue object(int index) {

@@ -51,6 +51,14 @@ fails("attempt to perform arithmetic (idiv) on table and number", function() ret
 is("b 1 4 3 1", if false then "a" elseif 1 then "b" else "c", if true then two() else 0, 1 + if nil then 1 else 1 + 2,
   if false then 1 else if false then 2 else 3, if false then 1 else two())
 
+local function pick(n) return if n == 1 then false elseif n == 2 then two() else if n then nil else "last" end
+local outer = 5
+local outer = if outer > 1 then outer + 1 else nil
+local one, other = if outer then two() else 0
+local cast = (if one then pick(1) else 1) :: any
+is("false 1 nil last 6 1 nil false 2", pick(1), pick(2), pick(3), pick(nil), outer, one, other, cast,
+  (function() return 1 + if one then 1 else nil end)())
+
 -- Compound assignments read each part of their target once
 local count, key, table_, deep = 0, 1, { 10, 20 }, { deep = { n = 2, 5 } }
 local function counted(value) count += 1 return value, "more" end

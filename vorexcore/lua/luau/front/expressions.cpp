@@ -105,31 +105,43 @@ bool Translator::operand() {
 
 /// `(c) and (a) or (b)` would go wrong where `a` is false, so then each value travels in a table.
 void Translator::choice() {
-    std::vector<std::pair<Place, Place>> values;
-    const auto value = [&] {
-        const Place opening = write("(");
+    Choice choice{.begin = write("(", next().line)};
+    const auto value = [&](Place before, std::string opening_text) {
+        const Place opening = write(std::move(opening_text));
         const bool is_true = expression();
-        values.emplace_back(opening, write(")"));
+        choice.branches.push_back({before, opening, write(")")});
         return is_true;
     };
     bool all_are_true = true;
-    write("(", next().line);
     do {
-        write("(");
+        const Place before = write(choice.branches.empty() ? "(" : "or(");
         expression();
         expect("then");
-        write(")and");
-        all_are_true &= value();
-        write("or");
+        all_are_true &= value(before, ")and(");
     } while (skip("elseif"));
     expect("else");
-    value();
-    write(all_are_true ? ")" : ")[1]");
-    if (all_are_true) return;
-    for (const auto& [opening, closing] : values) {
-        pieces[opening].text = "{(";
-        pieces[closing].text = ")}";
+    value(write("or"), "(");
+    choice.end = write(all_are_true ? ")" : ")[1]");
+    if (!all_are_true)
+        for (const Choice::Branch& branch : choice.branches) {
+            pieces[branch.opening].text.insert(pieces[branch.opening].text.size() - 1, "{");
+            pieces[branch.closing].text = ")}";
+        }
+    last_choice = std::move(choice);
+}
+
+bool Translator::choice_as_statement(Place begin, const std::string& use) {
+    const Choice choice = std::exchange(last_choice, {});
+    if (choice.branches.empty() || choice.begin != begin || choice.end + 1 != pieces.size()) return false;
+    for (const Choice::Branch& branch : choice.branches) {
+        const bool is_first = &branch == &choice.branches.front(), is_last = &branch == &choice.branches.back();
+        pieces[branch.before].text = is_first ? "if(" : is_last ? "else" : "elseif(";
+        pieces[branch.opening].text = (is_last ? "" : ")then ") + use + '(';
+        pieces[branch.closing].text = ")";
     }
+    pieces[choice.begin].text = "";
+    pieces[choice.end].text = "end";
+    return true;
 }
 
 void Translator::backtick_text() {

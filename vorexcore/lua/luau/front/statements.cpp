@@ -107,10 +107,11 @@ bool Translator::statement() {
 }
 
 void Translator::jump_statement() {
-    if (pass("return")) {
+    if (const Place keyword = pieces.size(); pass("return")) {
         if (lines == Lines::marked) write("_LUAU_results(");
         if (!at_end_of_block() && !is(";")) expressions();
         if (lines == Lines::marked) write(")");
+        if (choice_as_statement(keyword + 1, "return")) pieces[keyword].text = "";
         return;
     }
     if (!function.loop) refuse(fmt::format("'{}' stands outside a loop", peek().written));
@@ -181,10 +182,15 @@ void Translator::local_statement() {
         return function_body(keyword);
     }
     const std::vector<std::string_view> names = bindings();
-    if (pass("="))
+    if (const Place mark = pieces.size(); pass("=")) {
+        const std::size_t first_token = at;
         expressions();
-    else if (is_constant)
+        const std::string name = local_in_lua(names.front());
+        if (unused_name(names.front(), first_token, "") == name && choice_as_statement(mark + 1, name + '='))
+            pieces[mark].text = ";";
+    } else if (is_constant) {
         throw Slip{tokens[at - 1].line, "A constant needs a value"};
+    }
     for (const std::string_view name : names) declare(name, is_constant);
 }
 

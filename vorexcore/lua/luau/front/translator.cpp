@@ -113,6 +113,11 @@ void Translator::put_before(Place place, std::string_view text) {
     pieces[place].text.insert(0, text);
 }
 
+void Translator::drop_from(Place place) {
+    pieces.resize(place);
+    last_choice = {};
+}
+
 std::string Translator::joined(Place from, Place to) const {
     std::string text;
     for (; from < to; ++from) text += pieces[from].text + ' ';

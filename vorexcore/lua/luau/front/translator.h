@@ -58,6 +58,7 @@ private:
     /// Takes the next token over, if it is that one.
     bool pass(std::string_view word);
     void put_before(Place place, std::string_view text);
+    void drop_from(Place place);
     std::string joined(Place from, Place to) const;
 
     // ---- translator.cpp: names ----
@@ -88,7 +89,17 @@ private:
     void expressions();
     bool operand();
     void concatenation(Place begin);
+    /// The pieces of an `if` that gives a value.
+    struct Choice {
+        struct Branch {
+            Place before, opening, closing;  // its `if`, `elseif` or `else`, and the brackets of its value
+        };
+        Place begin = 0, end = 0;
+        std::vector<Branch> branches;
+    };
     void choice();
+    /// If all pieces from there on are one choice, makes an `if` statement of it, with `use` before each value.
+    bool choice_as_statement(Place begin, const std::string& use);
     void backtick_text();
     void table();
     Path path();
@@ -150,6 +161,7 @@ private:
     std::vector<Piece> pieces;
     std::vector<Local> locals;
     Function function;
+    Choice last_choice;
 };
 
 }  // namespace vorex::lua

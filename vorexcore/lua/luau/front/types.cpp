@@ -26,7 +26,7 @@ void Translator::skip_simple_type() {
         const Token& opening = next();
         const Place begin = pieces.size();
         expression();
-        pieces.resize(begin);
+        drop_from(begin);
         expect(")", opening);
     } else {
         expect_name("a type");
@@ -102,7 +102,7 @@ void Translator::skip_type_statement() {
     if (is_function) {
         const Place begin = pieces.size();
         function_body(keyword);
-        pieces.resize(begin);
+        drop_from(begin);
     } else {
         skip_generics();
         expect("=");
@@ -122,7 +122,7 @@ bool Translator::skip_attributes() {
         } while (is_list && skip(","));
         if (is_list) expect("]", opening);
     }
-    pieces.resize(begin);
+    drop_from(begin);
     return at != first;
 }
 
