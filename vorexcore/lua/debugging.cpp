@@ -207,7 +207,8 @@ std::vector<StackFrameInfo> LuauFrameView::call_stack() {
         lua_getinfo(frame.state, "n", &frame.record);
         std::string_view name = written_name(frame.record.name ? frame.record.name : "");
         if (is_top_level(frame)) name = frame.path() == caller.engine.main_file ? debug::main_frame : "(module)";
-        calls.push_back(debug::frame_at(name.empty() || name == "?" ? "(function)" : name, at_first_column(caller.place_of(frame))));
+        calls.push_back(debug::frame_at(name.empty() || name == "?" ? "(function)" : name,
+                                        at_first_column(caller.place_of(frame))));
     }
     return calls;
 }
