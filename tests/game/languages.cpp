@@ -3,11 +3,12 @@
 #include <ostream>
 
 #include "running_server.h"
+#include "tests/support/sanitizers.h"
 
 namespace vorex {
 namespace {
 
-/// The first player makes a sprite. Each tells its slot, and answers "ask". That of slot 100 never rests.
+/// The first player makes a sprite. Each tells its slot, and answers "ask". That of slot 30 never rests.
 struct Version {
     std::string language, main_file, text;
 
@@ -28,7 +29,7 @@ IF ME.SLOT THEN
   END IF
   EVENT CLIENT ME.SLOT "Say" (STR$(ME.SLOT))
 END IF
-DO WHILE ME.SLOT = 100
+DO WHILE ME.SLOT = 30
 LOOP)" + stay};
 
 const Version versions[] = {
@@ -44,7 +45,7 @@ IF me.slot = 1
   HIDE SPRITE 5
 END IF
 IF me.slot THEN Say("" + me.slot)
-WHILE me.slot = 100
+WHILE me.slot = 30
 WEND)" + stay},
     {"Python", "main.py", R"(
 import vorex
@@ -53,7 +54,7 @@ def say(text): vorex.event("Say", args=[text], target="client", slot=slot)
 vorex.call_event(lambda: say(f"still {slot}"), "ask")
 if slot == 1: vorex.enable_sprite(5); vorex.move_sprite(5, (1.5, 0)); vorex.hide_sprite(5)
 if slot: say(str(slot))
-while slot == 100: pass
+while slot == 30: pass
 while True: vorex.delay(60000))"},
     {"Luau", "main.luau", R"lua(
 local slot = vorex.me.slot
@@ -61,14 +62,14 @@ local function say(text) vorex.event("Say", { args = { text }, target = "client"
 vorex.call_event(function() say(`still {slot}`) end, "ask")
 if slot == 1 then vorex.enable_sprite(5) vorex.move_sprite(5, { 1.5, 0 }) vorex.hide_sprite(5) end
 if slot > 0 then say(`{slot}`) end
-while slot == 100 do end
+while slot == 30 do end
 while true do vorex.delay(60000) end)lua"},
     {"JavaScript", "main.js", R"js(
 const { slot } = vorex.me, say = (text) => vorex.event("Say", { args: [text], target: "client", slot });
 vorex.call_event(() => say(`still ${slot}`), "ask");
 if (slot === 1) { vorex.enable_sprite(5); vorex.move_sprite(5, [1.5, 0]); vorex.hide_sprite(5); }
 if (slot) say(`${slot}`);
-while (slot === 100);
+while (slot === 30);
 await new Promise(() => {});)js"},
 };
 
@@ -90,15 +91,20 @@ TEST_P(OneGame, givesPlayersTheSameBytes) {
 }
 
 TEST_P(OneGame, takes254PlayersWhoLeaveWhileTheOthersPlayOn) {
+#ifdef VOREX_SANITIZED
+    constexpr int last_slot = 40;  // a sanitizer needs minutes for a thousand threads
+#else
+    constexpr int last_slot = 254;
+#endif
     RunningServer server(GetParam().files());
     std::list<Player> players;
-    for (int slot = 1; slot <= 254; ++slot)
+    for (int slot = 1; slot <= last_slot; ++slot)
         ASSERT_EQ(players.emplace_back(server, "P" + std::to_string(slot)).hear(), std::to_string(slot));
     players.erase(std::next(players.begin()), std::prev(players.end()));
     players.front().signal_own("ask");
     players.back().signal_own("ask");
     EXPECT_EQ(players.front().hear(), "still 1");
-    EXPECT_EQ(players.back().hear(), "still 254");
+    EXPECT_EQ(players.back().hear(), "still " + std::to_string(last_slot));
 }
 
 }  // namespace

@@ -143,7 +143,10 @@ TEST_F(Seeing, noStepBringsBackASpriteThatIsGone) {
     std::jthread leaving;
     world.step([&](const StepResult& step) {
         leaving = std::jthread([&] { state.remove_player(1); });
-        while (world.is_enabled(1)) std::this_thread::yield();
+        std::jthread([&] {  // the thread that sends a step may not take the world's lock
+            while (world.is_enabled(1)) std::this_thread::yield();
+        })
+            .join();
         state.send_step(step);
     });
     leaving.join();
