@@ -9,13 +9,13 @@ namespace {
 using namespace testing;
 
 TEST(DebuggingLuau, FollowsModulesCoroutinesAndCapturedVariables) {
-    Editor editor({{"lib/counter.luau",
-                    "return function(step)\n  local count, goto = 0, 'here'\n  return function()\n"
-                    "    count += step\n    return count, goto\n  end\nend\n"},
-                   {"main.luau",
-                    "type T = number\nlocal count = require('lib/counter')(\n  2\n)\n"
-                    "local things = table.freeze({ 1, 'two', at = { x = { 0 } }, })\n"
-                    "local function again() return (coroutine.wrap(count)()) end\nprint(again() * 2)\n"}});
+    Editor editor(Files{{"lib/counter.luau",
+                         "return function(step)\n  local count, goto = 0, 'here'\n  return function()\n"
+                         "    count += step\n    return count, goto\n  end\nend\n"},
+                        {"main.luau",
+                         "type T = number\nlocal count = require('lib/counter')(\n  2\n)\n"
+                         "local things = table.freeze({ 1, 'two', at = { x = { 0 } }, })\n"
+                         "local function again() return (coroutine.wrap(count)()) end\nprint(again() * 2)\n"}});
     EXPECT_EQ(place_of_stop(editor.stop), "entry main.luau:2");
     EXPECT_EQ(editor.run("step_over"), "step main.luau:5") << "a statement of several lines is one step";
     editor.set_breakpoint(5, R"("file":"counter.luau")");
@@ -31,9 +31,10 @@ TEST(DebuggingLuau, FollowsModulesCoroutinesAndCapturedVariables) {
 }
 
 TEST(DebuggingLuau, ACallbackSeesTheLocalsOfTheMainFile) {
-    Editor editor({{"main.lua",
-                    "local waiting, bad = true, setmetatable({}, { __tostring = error })\n"
-                    "vorex.call_thread(function()\n  local own = 1\nend)\nwhile waiting do vorex.delay(1) end\n"}});
+    Editor editor(
+        Files{{"main.lua",
+               "local waiting, bad = true, setmetatable({}, { __tostring = error })\n"
+               "vorex.call_thread(function()\n  local own = 1\nend)\nwhile waiting do vorex.delay(1) end\n"}});
     editor.set_breakpoint(3);
     ASSERT_EQ(editor.run(), "breakpoint main.lua:3");
     EXPECT_EQ(editor.variables(R"({"cmd":"get_globals"})"), "bad=? global, waiting=true global");
@@ -43,10 +44,10 @@ TEST(DebuggingLuau, ACallbackSeesTheLocalsOfTheMainFile) {
 
 TEST(DebuggingLuau, MarkedLinesChangeNothingOfTheLanguage) {
     const std::string folder = source_folder() + "/tests/lua/";
-    Editor editor({{"checks.luau", file_content(folder + "checks.luau")},
-                   {"syntax.luau", file_content(folder + "judged/syntax.luau")},
-                   {"language.luau", file_content(folder + "judged/language.luau")},
-                   {"main.luau", "require('checks') require('syntax') require('language') done()"}});
+    Editor editor(Files{{"checks.luau", file_content(folder + "checks.luau")},
+                        {"syntax.luau", file_content(folder + "judged/syntax.luau")},
+                        {"language.luau", file_content(folder + "judged/language.luau")},
+                        {"main.luau", "require('checks') require('syntax') require('language') done()"}});
     EXPECT_EQ(editor.finish(), 0);
 }
 
