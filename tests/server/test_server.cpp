@@ -62,7 +62,8 @@ std::shared_ptr<Outbox> StandInGate::outbox(int slot) {
     return slots.at(slot);
 }
 
-TestServer::TestServer(std::span<const Route> routes) : router(state, routes) {
+TestServer::TestServer(std::span<const Route> routes, ServerConfig options) : router(state, routes) {
+    state.options = std::move(options);
     state.jwt.set(std::make_shared<JwtSettings>("", "", "", true));
     state.net_manager.set(gate);
     auto opened = Listener::open(router, "127.0.0.1:0");

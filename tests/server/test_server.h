@@ -40,7 +40,7 @@ private:
 class TestServer {
 public:
     /// Anybody may play, under the name they ask for.
-    explicit TestServer(std::span<const Route> routes = server_routes());
+    explicit TestServer(std::span<const Route> routes = server_routes(), ServerConfig options = {});
 
     std::uint16_t port() const { return listener->port(); }
 

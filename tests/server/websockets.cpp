@@ -72,10 +72,9 @@ TEST(WebSockets, speakWithAnIndependentClient) {
 }
 
 TEST(WebSockets, speakWithABrowser) {
-    TestServer server(routes);
-    server.state.options.player_dir = source_folder() + "/tests/server/clients";
-    browsers_verdict = {};
+    browsers_verdict = {};  // before the server's threads begin, which read it
     auto heard = browsers_verdict.get_future();
+    const TestServer server(routes, {.player_dir = source_folder() + "/tests/server/clients"});
 
     const auto profile = TemporaryPath::make_folder("browser-");
     ASSERT_TRUE(profile);
