@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "tests/world/game.h"
 
 namespace vorex {
@@ -304,8 +306,10 @@ TEST_F(World, AStatementThatAStepMayHaveOvertakenIsToldAgain) {
     sprite(1, 0, 0, "", 1);
     behave(1, {velocity(2, 0)}, "go", 1);
     world.step([&](StepResult) {
-        world.clear_behaviors(1, 1);
-        world.move_sprite(1, 1, 50, 0);
+        const std::jthread program([&] {  // the thread that sends a step may not take the world's lock
+            world.clear_behaviors(1, 1);
+            world.move_sprite(1, 1, 50, 0);
+        });
     });
     EXPECT_EQ(world.step().updates.at(0).x, 50);
     EXPECT_THAT(world.step().updates, IsEmpty());
