@@ -23,7 +23,7 @@ std::string taken_from(Outbox& box) {
 }
 
 struct OutboxTest : testing::Test {
-    int woken = 0;
+    std::atomic<int> woken = 0;
     Outbox box{[this] { ++woken; }};
 };
 
