@@ -57,16 +57,36 @@ HeaderList header_list(const std::vector<std::string>& lines) {
     return {first, curl_slist_free_all};
 }
 
+/// An address may hold only some signs of ASCII, but a game puts names of players and places into it.
+std::string written_out(std::string_view url) {
+    url = trim(url);
+    const std::size_t scheme = url.find("://");
+    const std::size_t host_end = url.find_first_of("/?#", scheme == url.npos ? 0 : scheme + 3);
+    std::string written(url.substr(0, host_end));
+    url.remove_prefix(written.size());
+    for (const unsigned char byte : url) {
+        if (byte > ' ' && byte < 0x7F)
+            written += static_cast<char>(byte);
+        else
+            written += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    }
+    return written;
+}
+
 void set_method(CURL* curl, const std::string& method, const std::string& body) {
-    if (!body.empty() || method == "POST") {
+    if (method == "HEAD") {
+        curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);
+        return;
+    }
+    const bool has_body = !body.empty() || method == "POST" || method == "PUT" || method == "PATCH";
+    if (has_body) {
         curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
         curl_easy_setopt(curl, CURLOPT_POSTFIELDS, body.c_str());
-        if (method != "POST") curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, method.c_str());
-    } else if (method == "HEAD") {
-        curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);
-    } else if (method != "GET") {
-        curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, method.c_str());
     }
+    if (method == (has_body ? "POST" : "GET")) return;
+    curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, method.c_str());
+    // What has moved gets the same request with its body; only of a POST a redirect makes a GET.
+    curl_easy_setopt(curl, CURLOPT_POSTREDIR, long(CURL_REDIR_POST_301 | CURL_REDIR_POST_302));
 }
 
 void set_limits(CURL* curl, const Request& request) {
@@ -86,20 +106,25 @@ void set_limits(CURL* curl, const Request& request) {
 
 struct Exchange {
     const Request& request;
+    CURL* const curl;
     Answer answer = {};
     std::uint64_t size = 0;
 };
 
 std::size_t take_header(char* text, std::size_t, std::size_t size, void* to) {
-    constexpr std::size_t before_reason = std::string_view("HTTP/1.1 404 ").size();
+    constexpr std::size_t before_status = std::string_view("HTTP/1.1 ").size(), before_reason = before_status + 4;
     auto& exchange = *static_cast<Exchange*>(to);
     const std::string_view line(text, size);
-    if (line.starts_with("HTTP/")) exchange.answer.reason = trim(line.substr(std::min(before_reason, size)));
+    if (!line.starts_with("HTTP/")) return size;
+    exchange.answer.reason = trim(line.substr(std::min(before_reason, size)));
+    // It leads to a page that tells how the request went: that must not be DELETEd, too.
+    if (line.substr(std::min(before_status, size)).starts_with("303"))
+        curl_easy_setopt(exchange.curl, CURLOPT_CUSTOMREQUEST, nullptr);
     return size;
 }
 
 std::size_t take_body(char* bytes, std::size_t, std::size_t size, void* to) {
-    auto& [request, answer, received] = *static_cast<Exchange*>(to);
+    auto& [request, curl, answer, received] = *static_cast<Exchange*>(to);
     received += size;
     if (received > request.largest_answer)
         answer.fault = {Fault::too_large, "it is larger than " + std::to_string(request.largest_answer) + " bytes"};
@@ -129,11 +154,12 @@ Answer send(const Request& request) {
     if (!lines) return not_sent(lines.error());
     const HeaderList headers = header_list(*lines);
 
-    Exchange exchange{request};
+    const std::string url = written_out(request.url);
+    Exchange exchange{request, curl};
     char error[CURL_ERROR_SIZE] = "";
     // The client must not keep the address of what ends here.
     const std::unique_ptr<CURL, decltype(&curl_easy_reset)> forget(curl, curl_easy_reset);
-    curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
+    curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
     curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, error);
     curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, take_header);
@@ -164,7 +190,7 @@ Answer send(const Request& request) {
 
 Address read_address(const std::string& url) {
     const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> read(curl_url(), curl_url_cleanup);
-    if (curl_url_set(read.get(), CURLUPART_URL, url.c_str(), CURLU_GUESS_SCHEME) != CURLUE_OK) return {};
+    if (curl_url_set(read.get(), CURLUPART_URL, written_out(url).c_str(), CURLU_GUESS_SCHEME) != CURLUE_OK) return {};
     const auto part = [&](CURLUPart which) -> std::string {
         char* text = nullptr;
         if (curl_url_get(read.get(), which, &text, 0) != CURLUE_OK) return "";

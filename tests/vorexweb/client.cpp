@@ -32,6 +32,33 @@ TEST(WebClient, FollowsRedirectsOnlyWhereItMay) {
     }
 }
 
+TEST(WebClient, GoesOnWithTheRightRequest) {
+    const struct {
+        std::string method, body, moved, after;  // the lines that the second request begins and ends with
+    } cases[] = {
+        {"POST", "x", "302 Found", "GET /there HTTP/1.1 "},
+        {"POST", "x", "307 Temporary", "POST /there HTTP/1.1 x"},
+        {"PUT", "x", "301 Moved", "PUT /there HTTP/1.1 x"},
+        {"PUT", "x", "303 See Other", "GET /there HTTP/1.1 "},
+        {"DELETE", "", "303 See Other", "GET /there HTTP/1.1 "},
+        {"HEAD", "x", "303 See Other", "HEAD /there HTTP/1.1 "},
+    };
+    for (const auto& [method, body, moved, after] : cases) {
+        CannedServer server({answer(moved, "", "Location: /there\r\n"), answer("200 OK", "")});
+        EXPECT_EQ(send({.url = server.url, .method = method, .body = body, .redirects = Request::to_any}).status, 200);
+        ASSERT_EQ(server.requests.size(), 2) << method << ' ' << moved;
+        const std::string& second = server.requests[1];
+        const std::string first_line = second.substr(0, second.find('\r'));
+        EXPECT_EQ(first_line + ' ' + second.substr(second.find("\r\n\r\n") + 4), after) << method << ' ' << moved;
+    }
+}
+
+TEST(WebClient, WritesAddressesOut) {
+    CannedServer server({answer("200 OK", "")});
+    EXPECT_EQ(send({.url = ' ' + server.url + "a b?name=Zoë Ann\n"}).status, 200);
+    EXPECT_THAT(server.requests[0], testing::StartsWith("GET /a%20b?name=Zo%C3%AB%20Ann HTTP/1.1\r\n"));
+}
+
 TEST(WebClient, SaysWhyARequestHasFailed) {
     const auto refuse = [](std::string_view) -> Result<> { return Failure{"no room"}; };
     const struct {
