@@ -146,7 +146,7 @@ TEST(SelfHoldingValues, EndInEveryWalk) {
     const GameValue one = ring(), other = ring();
     EXPECT_EQ(display(one), "[1, {list: [...]}]");
     EXPECT_EQ(value_display_text(one), "[1, {list: [1, {...}]}]");
-    EXPECT_EQ(serialize(one), R"([1,{"list":null}])");
+    EXPECT_EQ(*serialize(one), R"([1,{"list":null}])");
     to_net_value(one);
     EXPECT_TRUE(equals(one, other));
     const GameValue copy = deep_copy(one);
@@ -166,7 +166,7 @@ TEST(SelfHoldingValues, MayBeDeeperThanTheStack) {
     const GameValue one = chain(), other = deep_copy(one);
     EXPECT_TRUE(equals(one, other));
     EXPECT_EQ(display(one).substr(1000, 5), "[...]");
-    EXPECT_TRUE(serialize(one));
+    EXPECT_FALSE(serialize(one));
 }
 
 TEST(SelfHoldingValues, NeverShowMoreThanFits) {

@@ -39,7 +39,7 @@ TEST(Json, IsWrittenBySerialize) {
         {make_object({{"Name\"ÄB", 1}, {"HP", make_list({"x"})}}), R"({"name\"äb":1,"hp":["x"]})"},
         {make_object(), "{}"},
         {GameValue::make<Promise>(1), "null"}};
-    for (const auto& [value, text] : cases) EXPECT_EQ(serialize(value), text);
+    for (const auto& [value, text] : cases) EXPECT_EQ(*serialize(value), text);
 }
 
 TEST(Json, BecomesTheValueThatWasSaved) {
@@ -51,6 +51,13 @@ TEST(Json, BecomesTheValueThatWasSaved) {
         const GameValue loaded = parsed(*serialize(value));
         EXPECT_TRUE(equals(loaded, value)) << display(value) << " came back as " << display(loaded);
     }
+}
+
+TEST(Json, IsWrittenOnlyAsDeepAsItIsRead) {
+    GameValue chain = make_object({{"grid", make_array({1, 2, 3, 4}, {2, 2})}});
+    for (int i = 3; i < 127; ++i) chain = make_object({{"next", chain}});
+    EXPECT_TRUE(equals(parsed(*serialize(chain)), chain));
+    EXPECT_EQ(serialize(make_list({chain})).error(), "The value is nested too deeply for JSON");
 }
 
 TEST(Json, KeepsTheKindsOfNumbers) {

@@ -41,7 +41,7 @@ GameValue regex(const BuiltinCall& call) {
 
 GameValue serialize_text(const BuiltinCall& call) {
     auto text = serialize(call[0]);
-    return text ? GameValue(std::move(*text)) : call.refuse_size();
+    return text ? GameValue(std::move(*text)) : call.refuse(text.error(), JSON_HINT);
 }
 
 GameValue deserialize(const BuiltinCall& call) {
@@ -60,7 +60,7 @@ GameValue query(const BuiltinCall& call) {
         return call.refuse("invalid JMESPath query " + quoted + ": " + compiled.error(),
                            "See https://jmespath.org/specification.html for the query syntax.");
     const auto text = serialize(call[0]);
-    if (!text) return call.refuse_size();
+    if (!text) return call.refuse(text.error(), JSON_HINT);
     record::Json document;
     record::read_json(*text, document);
     auto result = compiled->search(document);

@@ -13,8 +13,8 @@ void save(Call& call) {
     const std::string path = call.text(Name::filename);
     const GameValue value = *call.value(Name::text);
     if (call.context.stopped()) return;  // a value that has failed must not replace a good file
-    const auto content = as_json ? serialize(value) : display(value);
-    if (!content) return void(call.refuse("The value is too large to save"));
+    const Result<std::string> content = as_json ? serialize(value) : display(value);
+    if (!content) return void(call.refuse(content.error(), JSON_HINT));
     const auto written =
         channel_blocking([&] { return call.program.loader->write(path, *content, FileLoader::Content::text); });
     if (!written) call.refuse(written.error());

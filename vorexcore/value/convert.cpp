@@ -8,6 +8,7 @@
 #include "vorexcore/value/shapes.h"
 #include "vorexgfx-protocol/graphics.h"
 #include "vorexrecord/json.h"
+#include "vorexrecord/json_text.h"
 
 namespace vorex {
 
@@ -24,7 +25,7 @@ public:
             case Kind::INTEGER: display(out, value); break;
             case Kind::FLOAT: number(value.as_float()); break;
             case Kind::COORDINATE:
-                out += '[';
+                open('[');
                 for (const double part : value.as<Coordinate>().place) number(part), out += ',';
                 close(']');
                 break;
@@ -35,10 +36,16 @@ public:
     }
 
     std::string out;
+    int deepest = 0;
 
 private:
+    void open(char bracket) {
+        out += bracket;
+        deepest = std::max(deepest, ++depth);
+    }
     /// A list's or object's last comma makes way for the bracket.
     void close(char bracket) {
+        --depth;
         if (out.back() == ',') out.pop_back();
         out += bracket;
     }
@@ -67,7 +74,7 @@ private:
 
     /// The outermost list runs over the first index, as from_json() reads it. `before` counts the lists of this level.
     void level(std::span<const std::size_t> shape, const std::vector<GameValue>& elements, std::size_t before) {
-        out += '[';
+        open('[');
         for (std::size_t i = 0; i < shape[0] && out.size() <= MAX_TEXT_BYTES; ++i) {
             const std::size_t at = before * shape[0] + i;
             if (shape.size() > 1)
@@ -85,7 +92,7 @@ private:
             out += "null";
             return;
         }
-        out += '{';
+        open('{');
         for (const auto& [name, field] : object.entries()) {
             record::write_quoted(out, lower_case(name));
             out += ':';
@@ -96,6 +103,7 @@ private:
     }
 
     Nesting nesting;
+    int depth = 0;
 };
 
 /// The same walk for documents and for the network state; they differ in their types and in the class of an object.
@@ -211,10 +219,11 @@ struct FromSignal {
 
 }  // namespace
 
-std::optional<std::string> serialize(const GameValue& value) {
+Result<std::string> serialize(const GameValue& value) {
     Serializer serializer;
     serializer.value(value);
-    if (serializer.out.size() > MAX_TEXT_BYTES) return {};
+    if (serializer.out.size() > MAX_TEXT_BYTES) return Failure{"The value is too large for JSON"};
+    if (serializer.deepest > record::deepest_json) return Failure{"The value is nested too deeply for JSON"};
     return std::move(serializer.out);
 }
 

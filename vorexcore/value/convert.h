@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "vorexcore/value/value.h"
+#include "vorexerror/result.h"
 
 namespace vorex {
 
@@ -14,10 +15,14 @@ namespace record {
 struct Json;
 }
 
-/// The JSON text of a value, as SERIALIZE$ and SAVEJSON write it: without blanks, field names in lower case. Nothing if
-/// it would be longer than MAX_TEXT_BYTES. What holds itself is null there, as is what has no JSON form. An array's
-/// first index is the outermost.
-std::optional<std::string> serialize(const GameValue& value);
+/// The JSON text of a value, as SERIALIZE$ and SAVEJSON write it: without blanks, field names in lower case. Fails if
+/// it would be longer than MAX_TEXT_BYTES, or nested so deeply that it couldn't be read back. What holds itself is null
+/// there, as is what has no JSON form. An array's first index is the outermost.
+Result<std::string> serialize(const GameValue& value);
+/// The hint for such a failure.
+inline constexpr std::string_view JSON_HINT =
+    "A JSON text has at most 64 MiB, and 127 lists and objects inside each other. Keep a long chain of objects in one "
+    "list, where each says the place of the next.";
 
 /// The document of a value for other programs, with the names of fields as they are. An array's last index is
 /// the outermost, here and in to_net_value().
