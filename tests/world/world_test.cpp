@@ -302,6 +302,20 @@ TEST_F(World, ShapesMovePointByPoint) {
     EXPECT_FALSE(world.mutation_points(0, made));
 }
 
+TEST_F(World, AShapeThatItsProgramHasReleasedGoesWithItsLastPolygon) {
+    const std::string first = world.new_mutation(0, {{1, 1}}), second = world.new_mutation(0, {{2, 2}});
+    for (const SpriteId polygon : {1, 2}) world.bind_polygon(0, polygon, first, {});
+    world.release_mutation(0, first);
+    world.end_scene(0, *world.begin_scene(0));
+    world.bind_polygon(0, 1, second, {});
+    EXPECT_TRUE(world.mutation_points(0, first));
+    world.disable_sprite(0, 2);
+    EXPECT_FALSE(world.mutation_points(0, first));
+
+    world.bind_polygon(0, 1, first, {});
+    EXPECT_TRUE(world.mutation_points(0, second)) << "the program still holds it";
+}
+
 TEST_F(World, AStatementThatAStepMayHaveOvertakenIsToldAgain) {
     sprite(1, 0, 0, "", 1);
     behave(1, {velocity(2, 0)}, "go", 1);

@@ -132,9 +132,11 @@ bool SpriteWorld::bind_polygon(ProgramSlot program, SpriteId id, std::string sha
     if (!sprite) (sprite = &world->create(program, id))->state.visible = true;
     sprite->state.z_order.reset();
     sprite->state.rotate_origin = {0.5, 0.5};
+    const auto before = sprite->state.polygon;
     world->take_outline(*sprite, {.shape = std::move(shape), .look = std::move(look)});
     world->drop_pose(*sprite);
     world->set_up(*sprite);
+    if (before) world->forget_shape(program, before->shape);
     return true;
 }
 

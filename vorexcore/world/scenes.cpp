@@ -26,7 +26,8 @@ struct SceneSnapshot {
     struct SavedShape {
         std::string name, behavior;
         std::vector<Place> points;
-        std::vector<SavedSprite> runners;
+        bool released;
+        std::vector<SavedSprite> runners = {};
     };
     std::vector<SavedShape> shapes;
 };
@@ -60,7 +61,8 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
     for (const WorldBoundary& one : world->boundaries)
         if (one.program == program) scene->boundaries.push_back(one.boundary);
     for (const auto& [name, shape] : world->data(program).shapes) {
-        auto& saved = scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, {}});
+        auto& saved =
+            scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, shape.released});
         for (const Sprite& runner : shape.runners) copy_game(saved.runners.emplace_back(), runner);
     }
     return scene;
@@ -134,6 +136,7 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
         NamedShape& shape = shapes[saved.name];
         shape.points = saved.points;
         shape.behavior = saved.behavior;
+        shape.released = saved.released;
         shape.runners.resize(saved.runners.size());
         for (std::size_t i = 0; i < saved.runners.size(); ++i) copy_game(shape.runners[i], saved.runners[i]);
         if (!shape.runners.empty()) world->moving_shapes.push_back(&shape);

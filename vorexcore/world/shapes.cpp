@@ -17,6 +17,14 @@ void SpriteWorld::World::stop_shape(NamedShape& shape) {
     std::erase(moving_shapes, &shape);
 }
 
+void SpriteWorld::World::forget_shape(ProgramSlot program, std::string_view name) {
+    auto& shapes = data(program).shapes;
+    const auto shape = shapes.find(name);
+    if (shape == shapes.end() || !shape->second.released || polygon_of(program, name)) return;
+    stop_shape(shape->second);
+    shapes.erase(shape);
+}
+
 void SpriteWorld::World::move_shapes() {
     std::erase_if(moving_shapes, [this](NamedShape* shape) {
         bool rests = true;
@@ -101,10 +109,8 @@ void SpriteWorld::clear_mutation_behaviors(ProgramSlot program, std::string_view
 
 void SpriteWorld::release_mutation(ProgramSlot program, std::string_view name) {
     const std::scoped_lock held(lock);
-    NamedShape* shape = find_shape(world->data(program), name);
-    if (!shape || world->polygon_of(program, name)) return;
-    world->stop_shape(*shape);
-    world->data(program).shapes.erase(std::string(name));
+    if (NamedShape* shape = find_shape(world->data(program), name)) shape->released = true;
+    world->forget_shape(program, name);
 }
 
 bool is_engine_shape_name(std::string_view name) {

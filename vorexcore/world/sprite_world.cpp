@@ -71,6 +71,7 @@ void SpriteWorld::World::remove(Sprite& sprite) {
     grid.remove(sprite);
     handlers.erase(&sprite);
     if (sprite.is_polygon) polygons.erase(&sprite);
+    if (const auto& polygon = sprite.state.polygon) forget_shape(sprite.state.owner, polygon->shape);
     if (sprite.awake) awake[sprite.awake_at].sprite = nullptr;
     if (auto* numbers = band(sprite.id)) numbers->set(sprite.id, false);
     reserved.erase(sprite.id);

@@ -145,6 +145,7 @@ struct NamedShape {
     std::vector<Place> points;
     std::string behavior;         // that moves it, as attached
     std::vector<Sprite> runners;  // one for each point meanwhile, without picture, links or collisions
+    bool released = false;        // the program has let go of it, and only polygons hold it
 };
 
 struct ProgramData {
@@ -327,6 +328,8 @@ struct SpriteWorld::World {
     std::vector<NamedShape*> moving_shapes;
     void move_shapes();
     void stop_shape(NamedShape& shape);
+    /// Unless the program still holds the shape, or a polygon is bound to it.
+    void forget_shape(ProgramSlot program, std::string_view name);
 
     // ---- polygons.cpp ----
     std::unordered_set<Sprite*> polygons;
