@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "vorexcore/world/boundary_generator.h"
 
 namespace vorex {
@@ -93,6 +95,15 @@ TEST(Boundaries, TilesLookLikeTheirPictures) {
                   (BoundaryPiece{8, 0, 16, 8, SlopeCorner::SE}));
     EXPECT_EQ(generate_boundaries_from_tiles(tiles, 8, 8, tileset, 2, 4),
               (Pieces{{8, 0, 16, 8, SlopeCorner::SE}, {16, 0, 24, 16, {}}, {0, 8, 16, 16, {}}}));
+
+    // Map editors note in the highest bits how a tile is mirrored.
+    constexpr std::int32_t across = std::numeric_limits<std::int32_t>::min(), down = 1 << 30, diagonally = 1 << 29;
+    EXPECT_EQ(generate_boundaries_from_tiles({{2 | across, 2 | down, 2 | diagonally | across | down, 1 | across, -1}},
+                                             8, 8, tileset, 2, 4),
+              (Pieces{{0, 0, 8, 8, SlopeCorner::SW},
+                      {8, 0, 16, 8, SlopeCorner::NE},
+                      {16, 0, 24, 8, SlopeCorner::NW},
+                      {24, 0, 32, 8, {}}}));
 }
 
 }  // namespace

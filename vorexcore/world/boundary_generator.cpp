@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 
 namespace vorex {
 namespace {
@@ -48,6 +49,10 @@ bool mostly_filled(const Area& area, Opaque opaque) {
         for (std::uint32_t x = 0; x < area.width; ++x) filled += opaque(area.x + x, area.y + y);
     return filled * 2 > std::uint64_t(area.width) * area.height;
 }
+
+/// Map editors note in the highest bits of a tile's number how it lies: mirrored along its diagonal first.
+constexpr std::uint32_t mirrored_x = 1u << 31, mirrored_y = 1u << 30, mirrored_diagonally = 1u << 29,
+                        tile_number = (1u << 28) - 1;
 
 enum Cell : std::uint8_t { EMPTY, SOLID, NE, NW, SE, SW };
 
@@ -148,8 +153,14 @@ std::vector<BoundaryPiece> generate_boundaries_from_tiles(const std::vector<std:
 
     std::unordered_map<std::int32_t, std::optional<SlopeCorner>> slopes;
     const auto tile_opaque = [&](std::int32_t tile, std::uint32_t x, std::uint32_t y) {
-        const std::uint32_t place = std::uint32_t(tile - 1);
-        return tileset.opaque(place % columns * tile_width + x, place / columns * tile_height + y);
+        const auto bits = static_cast<std::uint32_t>(tile);
+        if (bits & mirrored_x) x = tile_width - 1 - x;
+        if (bits & mirrored_y) y = tile_height - 1 - y;
+        if (bits & mirrored_diagonally) std::swap(x, y);
+        const std::uint32_t place = (bits & tile_number) - 1;
+        const std::uint64_t top = std::uint64_t(place / columns) * tile_height;
+        return top < tileset.height &&
+               tileset.opaque(place % columns * tile_width + x, static_cast<std::uint32_t>(top) + y);
     };
     const auto slope_of = [&](std::int32_t tile) {
         const auto [found, is_new] = slopes.try_emplace(tile);
@@ -161,7 +172,7 @@ std::vector<BoundaryPiece> generate_boundaries_from_tiles(const std::vector<std:
     std::vector<BoundaryPiece> pieces;
     for (std::size_t row = 0; row < tiles.size(); ++row)
         for (std::size_t column = 0; column < tiles[row].size(); ++column)
-            if (const std::int32_t tile = tiles[row][column]; tile > 0)
+            if (const std::int32_t tile = tiles[row][column])
                 if (const auto slope = slope_of(tile)) {
                     const double x = double(column) * tile_width, y = double(row) * tile_height;
                     pieces.push_back({x, y, x + tile_width, y + tile_height, slope});
@@ -171,7 +182,7 @@ std::vector<BoundaryPiece> generate_boundaries_from_tiles(const std::vector<std:
     const auto tile_at = [&](std::uint32_t x, std::uint32_t y) {
         const auto& row = tiles[y / tile_height];
         const std::int32_t tile = x / tile_width < row.size() ? row[x / tile_width] : 0;
-        return tile > 0 && !slope_of(tile) ? tile : 0;
+        return tile && !slope_of(tile) ? tile : 0;
     };
     const auto opaque = [&](std::uint32_t x, std::uint32_t y) {
         const std::int32_t tile = tile_at(x, y);

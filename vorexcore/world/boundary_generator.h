@@ -28,7 +28,8 @@ struct PixelView {
 
 /// Both list the pieces by top, then left. A cell is at least one pixel wide.
 std::vector<BoundaryPiece> generate_boundaries_from_pixels(const PixelView& layer, std::uint32_t cell);
-/// Tiles count from 1, 0 is none; the tileset has `columns` tiles in a row.
+/// Tiles count from 1, 0 is none; the tileset has `columns` tiles in a row. A tile may be mirrored, as map editors
+/// write it.
 std::vector<BoundaryPiece> generate_boundaries_from_tiles(const std::vector<std::vector<std::int32_t>>& tiles,
                                                           std::uint32_t tile_width, std::uint32_t tile_height,
                                                           const PixelView& tileset, std::uint32_t columns,
