@@ -41,9 +41,12 @@ TEST(Queries, EachProgramReadsItsOwnPlayer) {
         expect_answers(*other, {{"(KEYDOWN(\"space\"), MOUSEX, TOUCHX(), JOYCONNECTED())", "(0, 0, -1, 0)"}});
 
     bob.program.input->apply(E::MouseDown{.x = 10, .y = 20});
-    bob.program.input->apply(E::MouseMove{.x = 15, .y = 15});
+    bob.program.input->apply(E::MouseMove{.x = 15, .y = 20});
     bob.program.input->apply(E::RealArea{3, 4, 50, 60});
-    expect_answers(bob, {{"(TAP(), DRAGX())", "(1, 0)"}, {"REALSTART", "(3, 4)"}, {"REALWIDTH", "50"}});
+    expect_answers(bob, {{"(TAP(), DRAGX(), DRAGY())", "(1, 0.0078125, 0)"},
+                         {"(SCREENWIDTH, SCREENHEIGHT)", "(640, 480)"},
+                         {"REALSTART", "(3, 4)"},
+                         {"REALWIDTH", "50"}});
 }
 
 TEST(Queries, EveryProgramReadsEverySprite) {

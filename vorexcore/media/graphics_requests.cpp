@@ -52,6 +52,7 @@ void GraphicsBus::note_client(const GfxEvent::Ready& ready) {
 void GraphicsBus::window_opened(std::uint32_t width, std::uint32_t height) {
     window_width = width, window_height = height;
     window_made = true;
+    if (program.input && width && height) program.input->set_screen_size(width, height);
     if (!program.loader || !channel_blocking([&] { return program.loader->exists("default.vbp"); })) return;
     if (const auto read = read_palette_file("default.vbp"); !read)
         std::fprintf(stderr, "[GraphicsBus] Warning: Failed to load default.vbp: %s\n", read.error().c_str());
@@ -64,7 +65,6 @@ Result<> GraphicsBus::create_window(const Window& window) {
     note_client(ready);
     const bool sized = ready.width && ready.height;
     window_opened(sized ? *ready.width : window.width, sized ? *ready.height : window.height);
-    if (program.input && width() && height()) program.input->set_screen_size(width(), height());
     return {};
 }
 
@@ -75,7 +75,6 @@ Result<> GraphicsBus::create_text_window(const Window& window, bool modern) {
     note_client(ready);
     (void)send(C::SetWindowTitle{window_title()});  // a window without a title is still a window
     window_opened(window.width * character_size, window.height * character_size);
-    if (program.input && width() && height()) program.input->set_screen_size(width(), height());
     return {};
 }
 
