@@ -142,6 +142,9 @@ TEST(Drawing, TypingAndTransitionsRunUntilThePlayersScreenSaysOtherwise) {
     EXPECT_EQ(player["T"] + player["T$"], "1WIPEX");
     EXPECT_EQ(host.run(program), "");
     EXPECT_EQ(host["T"] + host["T$"], "0") << "nobody would ever end them";
+    TestBasic alone;
+    EXPECT_EQ(alone.run("GPRINT RATE(5) \"hi\"\nCLS EFFECT(wipex)\nt = TYPING\nt$ = TRANSITION$()"), "");
+    EXPECT_EQ(alone["T"] + alone["T$"], "0");
 }
 
 TEST(Input, SplitsTheLineAndMovesTheCursorPastIt) {

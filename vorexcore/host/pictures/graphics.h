@@ -16,8 +16,9 @@ bool draw(Call& call, GfxCommand command);
 /// Reads a colour that may be left out, as commands carry it. False after a report.
 bool read_color(Call& call, Name name, std::optional<std::int32_t>& color);
 
-/// What only a player's client ends, such as typing or a transition, is never begun in the host's program: it has none.
-inline bool has_player(const Program& program) { return side_of(program) != Side::HOST; }
+/// What only a player's client ends, such as typing or a transition, is never begun without one: neither the host nor a
+/// program that is played alone has a client, and a game that waits for the end would wait for ever.
+inline bool has_player(const Program& program) { return program.net && side_of(program) != Side::HOST; }
 
 /// Reports a failed operation of the graphics bus under the statement's name.
 template <class T>
