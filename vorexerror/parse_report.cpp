@@ -69,8 +69,12 @@ std::optional<ParseMessage> reserved_shader_name(std::string_view code, std::siz
     return {};
 }
 
-/// What only the code at the error's place can tell.
-std::optional<ParseMessage> shader_message(const std::vector<std::string_view>& lines, std::string_view expected) {
+/// The first line of code that the parser quotes, and where in it the error stands.
+struct Place {
+    std::string_view code;
+    std::size_t at;
+};
+std::optional<Place> quoted_place(const std::vector<std::string_view>& lines) {
     std::optional<std::string_view> code;
     std::optional<std::uint64_t> column;
     for (const auto line : lines) {
@@ -78,29 +82,75 @@ std::optional<ParseMessage> shader_message(const std::vector<std::string_view>& 
         if (const auto position = column ? std::nullopt : position_in(line)) column = number(position->column);
     }
     if (!code || !column || *column == 0 || *column - 1 > code->size()) return {};
-    const std::size_t at = *column - 1;
-    if (expected.find("shader_default_value") != expected.npos && trim(code->substr(at)).starts_with('-'))
+    return Place{*code, *column - 1};
+}
+
+std::optional<ParseMessage> shader_message(const Place& place, std::string_view expected) {
+    if (expected.find("shader_default_value") != expected.npos && trim(place.code.substr(place.at)).starts_with('-'))
         return ParseMessage{"A shader setting's DEFAULT can't be negative.",
                             "Give it a DEFAULT of 0 or more and the negative value when you put the shader on, or turn "
                             "it round in the shader: `USE NUMBER drift DEFAULT 0.5`, then use `-drift`."};
-    if (expected.find("shader_binop") != expected.npos) return reserved_shader_name(*code, at);
+    if (expected.find("shader_binop") != expected.npos) return reserved_shader_name(place.code, place.at);
     return {};
+}
+
+bool has_word(std::string_view line, std::string_view word) {
+    for (std::size_t at = line.find(word); at != line.npos; at = line.find(word, at + 1)) {
+        const std::size_t end = at + word.size();
+        if ((at == 0 || !in_name(line[at - 1])) && (end == line.size() || !in_name(line[end]))) return true;
+    }
+    return false;
+}
+
+/// The word by which `parse_errors` knows a mistake that only the code shows: the grammar names no keywords and
+/// brackets. Empty where what was expected tells more.
+std::string_view mistake_in(const Place& place, std::string_view expected) {
+    const std::string line = capital_letters(trim(place.code));
+    const std::string_view first = std::string_view(line).substr(0, line.find_first_of(" \t("));
+    const std::string_view before = place.code.substr(0, place.at), rest = trim(place.code.substr(place.at));
+    const bool closes = first == "END" || first == "NEXT" || first == "WEND" || first == "LOOP";
+    // What no statement begins with is tried as an assignment last.
+    const bool unknown = expected == "lvalue_postfix" || expected == "word_boundary or lvalue_postfix";
+
+    if (line.empty()) return "END";  // the text is over, but not all that it has begun
+    if (closes && (unknown || trim(before).empty())) return "END";
+    if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
+    if (((first == "DIM" || first == "REDIM") && !has_word(line, "AS")) || expected == "array_bounds") return "AS";
+    if (unknown && line.starts_with("ELSE IF ")) return "ELSEIF";
+    if (unknown && first == "IF") return "IF";
+    if (unknown || expected == "receiver_index") return "CALL";
+
+    if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
+    if (expected.find("EOI") != expected.npos) return {};
+    const bool ends = rest.empty() || rest.starts_with('\'');
+    const bool after_value = expected.find("postfix_op") != expected.npos;
+    if (after_value && std::ranges::count(before, '(') > std::ranges::count(before, ')')) return ends ? ")" : ",";
+    if (rest.starts_with('\'')) return "'";
+    return after_value && !ends ? "EOI" : "";
 }
 
 }  // namespace
 
-ParseMessage friendly_parse_message(std::string_view error) {
+ParseMessage friendly_parse_message(std::string_view error, LineOrigin open_block) {
     const auto lines = lines_of(error);
     constexpr std::string_view mark = "= expected ";
     const auto line = std::ranges::find_if(lines, [&](std::string_view line) { return trim(line).starts_with(mark); });
     const auto expected = line == lines.end() ? "" : trim(*line).substr(mark.size());
-    if (auto special = shader_message(lines, expected)) return *std::move(special);
+    std::string_view mistake;
+    if (const auto place = quoted_place(lines); place && !expected.empty()) {
+        if (auto special = shader_message(*place, expected)) return *std::move(special);
+        mistake = mistake_in(*place, expected);
+    }
     Places places;
-    const Rule* rule = choose(parse_errors, "", expected, places);
-    return {std::string(rule->text), std::string(rule->tip)};
+    const Rule* rule = choose(parse_errors, "", mistake.empty() ? expected : mistake, places);
+    std::string message(rule->text);
+    if (mistake == "END" && open_block.line)
+        message.append(" It begins at `").append(open_block.file).append("` line ") +=
+            std::to_string(open_block.line) + ".";
+    return {std::move(message), std::string(rule->tip)};
 }
 
-std::string format_parse_error(std::string_view error, std::span<const LineOrigin> origins) {
+std::string format_parse_error(std::string_view error, std::span<const LineOrigin> origins, LineOrigin open_block) {
     std::string place, details;
     for (const auto line : lines_of(error)) {
         details.append(line) += '\n';
@@ -114,7 +164,7 @@ std::string format_parse_error(std::string_view error, std::span<const LineOrigi
         else if (const LineOrigin& origin = origins[*at - 1]; origin.line != 0)
             place = report_place(origin.file, origin.line, position->column);
     }
-    const auto [message, tip] = friendly_parse_message(error);
+    const auto [message, tip] = friendly_parse_message(error, open_block);
     return markdown_report(place, message, tip) + "\n<details>\n<summary>Details</summary>\n\n```\n" + details +
            "```\n\n</details>\n";
 }

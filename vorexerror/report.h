@@ -29,10 +29,12 @@ struct LineOrigin {
 struct ParseMessage {
     std::string message, tip;
 };
-/// What a failed parse probably means, guessed from the parser's own text.
-ParseMessage friendly_parse_message(std::string_view error);
+/// What a failed parse probably means, guessed from the parser's own text. `open_block` is where the innermost block
+/// begins that is open there, if anybody knows.
+ParseMessage friendly_parse_message(std::string_view error, LineOrigin open_block = {});
 /// The Markdown report of a program that can't be read; `origins` has an entry for each of its lines, or none at all.
-std::string format_parse_error(std::string_view error, std::span<const LineOrigin> origins = {});
+std::string format_parse_error(std::string_view error, std::span<const LineOrigin> origins = {},
+                               LineOrigin open_block = {});
 /// The message for a failed IMPORT.
 std::string import_error_text(std::string_view error);
 

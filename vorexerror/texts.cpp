@@ -164,6 +164,18 @@ constexpr Rule python_engine_tips_rows[] = {
 };
 
 constexpr Rule parse_errors_rows[] = {
+    {.is = "CALL",
+     .text = "I don't recognize this as a valid statement.",
+     .tip = "Check the spelling. If it is a SUB of yours, write `CALL` before its name and brackets behind it: `CALL "
+            "Jump(3)`."},
+    {.is = "ELSEIF", .text = "`ELSEIF` is one word here.", .tip = "Write `ELSEIF condition THEN`."},
+    {.is = "IF",
+     .text = "This can't stand behind the `THEN` or `ELSE` of an `IF` on one line.",
+     .tip = "Put it on a line of its own, and `END IF` below."},
+    {.is = "'", .text = "A comment can't stand here.", .tip = "Put it above the block that this line is in."},
+    {.is = "AS",
+     .text = "I need a type here: `AS` and what the variable holds.",
+     .tip = "Every variable gets its own, like `DIM lives AS INTEGER, names(10) AS STRING`."},
     {.has = {"string_content|double_quote"},
      .text = "Looks like a string isn't closed — missing a quote mark (`\"`)?",
      .tip = "Strings need a `\"` at both the start and end.\n\nExample: `PRINT \"Hello, World!\"`"},
@@ -180,7 +192,7 @@ constexpr Rule parse_errors_rows[] = {
     {.has = {"number|integer|float_number"},
      .text = "I was expecting a number here.",
      .tip = "Try a whole number like `42` or a decimal like `3.14`."},
-    {.has = {"statement"},
+    {.has = {"statement|behavior_command|pattern_step"},
      .text = "I don't recognize this as a valid statement.",
      .tip = "Check the spelling and make sure you're using a supported command."},
     {.has = {"THEN"},
@@ -202,6 +214,8 @@ constexpr Rule parse_errors_rows[] = {
 };
 
 constexpr Rule import_errors_rows[] = {
+    {.has = {"valid UTF-8"},
+     .text = "I can't read the letters in `{name}`. Save it again in your editor, with UTF-8 as its encoding."},
     {.has = {"not found|Cannot read"},
      .text = "I can't find the file `{name}` — is the path right?",
      .unnamed = "I can't find that file — is the path right? ({message})"},

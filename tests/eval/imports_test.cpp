@@ -102,5 +102,23 @@ TEST_F(Imports, ABlockThatIsNeverClosedIsReportedAtTheEndOfItsOwnFile) {
     }
 }
 
+TEST_F(Imports, TheInnermostOpenBlockIsNamed) {
+    save("lib.bas", "SUB Whole()\nEND SUB\n");
+    const struct {
+        const char *main, *begins;
+    } cases[] = {
+        {"IMPORT \"lib\"\nSUB A()\n  x = 1\n\nSUB B()\nEND SUB\n", "2"},
+        {"SUB A()\n  IF x THEN\n    FOR i = 1 TO 3\n    NEXT\nEND SUB\nx = 1\n", "2"},
+        {"WHILE x\n  SELECT CASE x\n  CASE 1\n    y = 1\n  END SELECT\nNEXT", "1"},
+        {"SUB A()\nBEHAVIOR \"b\"\n  IF x THEN\n    BSTOP\n  END IF\n  BSTOP\nEND SUB", "2"},
+        {"x = 1\nTYPE T\n  n AS INTEGER\n", "2"},
+    };
+    for (const auto& [main, begins] : cases) {
+        save("main.bas", main);
+        EXPECT_THAT(load_basic(folder).error(), HasSubstr("It begins at `main.bas` line " + std::string(begins) + "."))
+            << main;
+    }
+}
+
 }  // namespace
 }  // namespace vorex

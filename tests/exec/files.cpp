@@ -25,7 +25,9 @@ struct FilesTest : Game {
 };
 
 TEST_F(FilesTest, LinesComeBackWithoutTheirEnds) {
-    save("windows.txt", "a\r\n\r\nb\n");
+    save("windows.txt",
+         "\xEF\xBB\xBF"
+         "a\r\n\r\nb\n");  // with a byte order mark
     save("empty.txt", "");
     EXPECT_EQ(lines("windows.txt"), "[a][][b]");
     EXPECT_EQ(lines("empty.txt"), "");

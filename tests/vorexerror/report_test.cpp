@@ -112,6 +112,29 @@ TEST(ParseMessage, GuessesFromWhatWasExpected) {
     EXPECT_EQ(friendly_parse_message("anything").message, "I got confused by the syntax here.");
 }
 
+TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
+    const std::string after_value = "kw_or, kw_and, add_op, or postfix_op";
+    const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
+        {"3:1", "", "end_sub or statement", "Looks like a block isn't closed properly. It begins at `a.bas` line 7."},
+        {"3:5", "NEXT", "lvalue_postfix", "Looks like a block isn't closed properly. It begins at `a.bas` line 7."},
+        {"3:5", "END SUB", "word_boundary or lvalue_postfix",
+         "Looks like a block isn't closed properly. It begins at `a.bas` line 7."},
+        {"3:9", "IF x = 1", after_value, "I need a `THEN` after your `IF` condition!"},
+        {"3:20", "IF x = 1 THEN GOTO out", "lvalue_postfix",
+         "This can't stand behind the `THEN` or `ELSE` of an `IF` on one line."},
+        {"3:6", "ELSE IF x THEN", "lvalue_postfix", "`ELSEIF` is one word here."},
+        {"3:13", "DIM mask(10)", after_value, "I need a type here: `AS` and what the variable holds."},
+        {"3:6", "Jump 3", "lvalue_postfix", "I don't recognize this as a valid statement."},
+        {"3:7", "PRINT \"hello", "EOI, not_expr, or print_sep",
+         "Looks like a string isn't closed — missing a quote mark (`\"`)?"},
+        {"3:13", "PRINT (1 + 2", after_value, "Looks like there's a missing closing parenthesis."},
+        {"3:11", "x = MAX(1 2)", after_value, "I was expecting a comma here to separate values."},
+        {"3:13", "WHILE x < 3 THEN", after_value, "There's something unexpected at the end of this line."},
+        {"3:1", "' points", "ident", "A comment can't stand here."}};
+    for (const auto& [place, code, expected, message] : cases)
+        EXPECT_EQ(friendly_parse_message(parse_error(place, code, expected), {"a.bas", 7}).message, message) << code;
+}
+
 TEST(ParseReport, PointsIntoTheFileThatALineCameFrom) {
     const std::string error = parse_error("2:8", "NEXT", "statement");
     const auto place = [&](std::vector<LineOrigin> origins) {
@@ -130,6 +153,8 @@ TEST(ParseReport, PointsIntoTheFileThatALineCameFrom) {
 
 TEST(ImportError, NamesTheFile) {
     EXPECT_EQ(import_error_text("IMPORT 'lib.bas' not found"), "I can't find the file `lib.bas` — is the path right?");
+    EXPECT_EQ(import_error_text("Cannot read 'lib.bas': stream did not contain valid UTF-8"),
+              "I can't read the letters in `lib.bas`. Save it again in your editor, with UTF-8 as its encoding.");
     EXPECT_EQ(import_error_text("Cannot read it"), "I can't find that file — is the path right? (Cannot read it)");
     EXPECT_EQ(import_error_text("Too deep"), "Something went wrong loading the file: Too deep");
 }

@@ -9,6 +9,7 @@
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/trace.h"
 #include "vorexcore/eval/types.h"
+#include "vorexerror/ascii.h"
 #include "vorexerror/report.h"
 
 namespace vorex {
@@ -35,6 +36,32 @@ public:
     const std::optional<VorexnetBlock> block;
 };
 
+/// The line where the innermost block begins that is open at a place, or 0. The grammar reads the statements that are
+/// whole; what it stops at is the first line of one that isn't, or a line that only such a block can hold.
+std::uint32_t open_block_line(std::string_view text, std::uint32_t place) {
+    constexpr std::string_view openings[] = {
+        "AFTERCOLLISION", "BEGIN",   "BEHAVIOR", "COOLDOWN", "DATA", "DO",  "FOR",  "FUNCTION", "IF",    "NAMESPACE",
+        "ONCOLLISION",    "PATTERN", "SELECT",   "SHADER",   "SQL",  "SUB", "TYPE", "VOREXNET", "WHILE", "WITH"};
+    constexpr std::string_view endings[] = {"END", "NEXT", "WEND", "LOOP"};
+    constexpr int most_stops = 200;  // all that follows is read anew after each
+    constexpr std::string_view blanks = " \t\r\n";
+    const std::size_t last_line = text.substr(0, place).rfind('\n') + 1;
+    std::vector<std::uint32_t> open{0};
+    LineCounter lines(text);
+    std::size_t at = 0;
+    for (int stops = 0; stops < most_stops; ++stops) {
+        at = std::min(text.find_first_not_of(blanks, at), text.size());
+        if (const ParsedText whole = classic_grammar().parse(classic::block, text.substr(at))) at += whole.pair().end();
+        at = std::min(text.find_first_not_of(blanks, at), text.size());
+        if (at >= last_line) return open.back();
+        const std::string word = capital_letters(text.substr(at, text.find_first_of(blanks, at) - at));
+        if (std::ranges::count(openings, word)) open.push_back(lines.line(static_cast<std::uint32_t>(at)));
+        if (std::ranges::count(endings, word) && open.size() > 1) open.pop_back();
+        at = std::min(text.find('\n', at), text.size());
+    }
+    return 0;
+}
+
 /// The report for a file that leaves a block open, judged by its own lines alone.
 std::optional<std::string> open_block_report(const ProgramText& source, const SourceLine& end) {
     std::vector<std::string_view> own(end.line);  // its IMPORT lines stay empty
@@ -53,7 +80,8 @@ std::optional<std::string> open_block_report(const ProgramText& source, const So
     const ParsedText parsed = classic_grammar().parse(classic::program, text);
     if (parsed || parsed.error().position < text.size()) return {};
     origins.push_back({*end.file, end.line});  // the parser stops behind the last line
-    return format_parse_error(parsed.error().text, origins);
+    return format_parse_error(parsed.error().text, origins,
+                              {*end.file, open_block_line(text, parsed.error().position)});
 }
 
 /// A block that one file leaves open swallows the files behind it, so that the parser fails far from the fault.
@@ -66,7 +94,8 @@ std::string parse_report(const ProgramText& source, const SyntaxError& error) {
     std::vector<LineOrigin> origins;
     for (const SourceLine& line : source.lines) origins.push_back({*line.file, line.line});
     if (!origins.empty()) origins.push_back(origins.back());
-    return format_parse_error(error.text, origins);
+    const std::uint32_t open = open_block_line(source.text, error.position);
+    return format_parse_error(error.text, origins, open ? origins[open - 1] : LineOrigin());
 }
 
 }  // namespace

@@ -157,6 +157,8 @@ Result<std::string> FileLoader::read_text(std::string_view path) {
     std::string content = TRY(read(path, Content::text));
     if (valid_utf8(content) != content)
         return Failure{fmt::format("Cannot read '{}': stream did not contain valid UTF-8", path)};
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // some editors put it in front of each text
+    if (content.starts_with(byte_order_mark)) content.erase(0, byte_order_mark.size());
     return content;
 }
 
