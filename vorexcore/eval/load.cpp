@@ -43,13 +43,13 @@ std::uint32_t open_block_line(std::string_view text, std::uint32_t place) {
         "AFTERCOLLISION", "BEGIN",   "BEHAVIOR", "COOLDOWN", "DATA", "DO",  "FOR",  "FUNCTION", "IF",    "NAMESPACE",
         "ONCOLLISION",    "PATTERN", "SELECT",   "SHADER",   "SQL",  "SUB", "TYPE", "VOREXNET", "WHILE", "WITH"};
     constexpr std::string_view endings[] = {"END", "NEXT", "WEND", "LOOP"};
-    constexpr int most_stops = 200;  // all that follows is read anew after each
+    constexpr std::size_t most_read = std::size_t(1) << 23;  // after each stop all that follows is read anew
     constexpr std::string_view blanks = " \t\r\n";
     const std::size_t last_line = text.substr(0, place).rfind('\n') + 1;
     std::vector<std::uint32_t> open{0};
     LineCounter lines(text);
     std::size_t at = 0;
-    for (int stops = 0; stops < most_stops; ++stops) {
+    for (std::size_t read = 0; read < most_read; read += text.size() - at) {
         at = std::min(text.find_first_not_of(blanks, at), text.size());
         if (const ParsedText whole = classic_grammar().parse(classic::block, text.substr(at))) at += whole.pair().end();
         at = std::min(text.find_first_not_of(blanks, at), text.size());
