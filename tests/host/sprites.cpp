@@ -440,7 +440,7 @@ SET MUTATION rocks(1) BEHAVIOR "go", @speed = 3)"),
     EXPECT_EQ(game.run("SET MUTATIONPOINT rocks(1), 4, 5, 5"), "");
     EXPECT_EQ(last<C::RegisterMutationCoords>(game).coords.size(), 5u);
     step(game);
-    EXPECT_THAT(points(), ElementsAre(Place{0, 0}, Place{8, 0}, Place{0, 0}, Place{1, -2}));
+    EXPECT_THAT(points(), ElementsAre(Place{6, 0}, Place{14, 0}, Place{6, 0}, Place{7, -2}));
 
     // What the variable holds now counts, not what it held before.
     EXPECT_EQ(game.run("rocks(1) = MUTATION((50, 50))\nSET MUTATION rocks(1) BEHAVIOR \"fall\"\n"
@@ -495,7 +495,7 @@ TEST(Polygons, ArePosedRestyledAndFollowTheirShapes) {
     EXPECT_TRUE(result.others.at(0).command.value.get_if<C::SetPolygon>());
 
     EXPECT_EQ(game.run("SET MUTATIONPOINT tri, 0, 0, 0"), "");
-    EXPECT_EQ(now(), "(0, 0)(20, 10)(10, 30)");
+    EXPECT_EQ(now(), "(0, 0)(114, 107)(94, 97)") << "the other points stay where they are";
     EXPECT_EQ(game.run("DESTROY POLYGON 2\nSET POLYGON 2 SOLID BOX ONEWAY(TOP) BEHAVIOR \"go\""), "");
     EXPECT_THAT(world.sprites(), IsEmpty());
     EXPECT_TRUE(world.mutation_points(0, "TRI"));

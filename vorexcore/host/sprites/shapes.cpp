@@ -19,9 +19,20 @@ std::vector<Place> points_of(const Mutation& shape, const Program& program) {
     return points;
 }
 
+static std::vector<Mutation::Point> as_stored(const std::vector<Place>& points) {
+    std::vector<Mutation::Point> stored;
+    for (const auto [x, y] : points) stored.push_back({x, y});
+    return stored;
+}
+
 ShapeArgument::ShapeArgument(Call& call, Name argument) : call(call), argument(argument) {
     std::tie(name, value) = call.variable(argument);
-    if (const auto* shape = value.get_if<Mutation>(); shape && name.empty()) name = shape->name.value_or("");
+    const auto* shape = value.get_if<Mutation>();
+    if (!shape) return;
+    if (name.empty()) name = shape->name.value_or("");
+    if (!shape->flag || shape->name != name) return;
+    if (const auto live = call.program.world->mutation_points(call.program.slot, name))
+        value = GameValue::make<Mutation>(as_stored(*live), name, true);
 }
 
 bool ShapeArgument::is_in_world() const {
@@ -56,11 +67,10 @@ void set_mutationpoint(Call& call) {
     if (*index >= points.size()) points.resize(*index + 1);
     points[*index] = {double(to_pixel(at->x)), double(to_pixel(at->y))};
     GfxCommand::RegisterMutationCoords command{.var_name = shape.name};
-    std::vector<Mutation::Point> written;
-    for (const auto [x, y] : points) written.push_back({x, y}), command.coords.push_back({float(x), float(y)});
+    for (const auto [x, y] : points) command.coords.push_back({float(x), float(y)});
 
     const bool in_world = shape.is_in_world(), driven = in_world && shape.value.get_if<Mutation>()->flag;
-    shape.write(std::move(written), in_world, driven);
+    shape.write(as_stored(points), in_world, driven);
     if (in_world && !world.set_mutation_points(call.program.slot, shape.name, points)) {
         // While it is in use it keeps its number of points.
         points.resize(world.mutation_points(call.program.slot, shape.name).value_or(points).size());

@@ -12,7 +12,8 @@ namespace vorex {
 
 class ShapeArgument {
 public:
-    /// Evaluates the argument. It may turn out to hold no MUTATION; then only `name` and `value` may be used.
+    /// Evaluates the argument, as the shape stands now if the world drives it. It may turn out to hold no MUTATION;
+    /// then only `name` and `value` may be used.
     ShapeArgument(Call& call, Name argument);
     explicit operator bool() const { return value.get_if<Mutation>(); }
 
