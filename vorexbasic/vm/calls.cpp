@@ -84,6 +84,10 @@ void read_by_indexes(VmThread& thread, CallArguments arguments, CallMode mode) {
 
 }  // namespace
 
+std::uint32_t function_number(const Value& callee) {
+    return callee.is(Kind::function) ? callee.integer() : callee.cell<FunctionCell>().function;
+}
+
 void enter(VmThread& thread, const Routine& callee, CallArguments arguments, const Value& closure) {
     const auto rest = callee.function ? callee.function->rest_index : std::nullopt;
     if (!rest && arguments.count > callee.parameters) refuse_count(*callee.function, arguments.count);
@@ -134,8 +138,7 @@ bool call_value(VmThread& thread, CallArguments arguments, CallMode mode) {
 
     const bool has_receiver = callee.is(Kind::bound_method);
     replace_first(thread, arguments, has_receiver ? callee.cell<FunctionCell>().values() : std::span<Value>());
-    const std::uint32_t function = callee.is(Kind::function) ? callee.integer() : callee.cell<FunctionCell>().function;
-    return call_by_number(thread, function, arguments, mode, callee);
+    return call_by_number(thread, function_number(callee), arguments, mode, callee);
 }
 
 }  // namespace vorex::basic2

@@ -10,6 +10,9 @@ struct CallArguments {
     const NamedArguments* named = nullptr;
 };
 
+/// Of the function that a call of such a value enters.
+std::uint32_t function_number(const Value& callee);
+
 /// Binds the arguments and pushes the frame. `closure` is what has the captured values, if anything does.
 void enter(VmThread& thread, const Routine& callee, CallArguments arguments, const Value& closure = {});
 

@@ -25,10 +25,14 @@ std::unique_ptr<VmThread> thread_with(RunningEngine& engine, std::size_t first, 
     return thread;
 }
 
-RunOutcome fail_thread(VmThread& thread, VorexError error) {
+void place_error(const VmThread& thread, VorexError& error) {
     const CodePosition here = current_source_position(thread);
     if (!error.line) error.line = here.line;
     error.with_file(here.file).with_file(thread.engine.program().file_names.front());
+}
+
+RunOutcome fail_thread(VmThread& thread, VorexError error) {
+    place_error(thread, error);
     thread.finished = true;
     thread.error = std::move(error);
     if (thread.future.is(Kind::future)) future_deliver(thread.future, new_error(thread.error));
@@ -105,7 +109,16 @@ std::unique_ptr<VmThread> start_thread(RunningEngine& engine, const Value& calle
     if (!callee.is_function()) fail("not-callable", {{"type", value_kind_phrase(callee)}});
     auto thread = thread_with(engine, 1, arguments);
     thread->registers[0] = callee;
-    call_value(*thread, {0, arguments.size() + 1}, CallMode::plain);
+    // No line has written this call, so what is wrong with its arguments is said of the function's.
+    const Routine& called = *engine.code().routines[function_number(callee)];
+    thread->origin_file = called.program->file_names[called.places.front().file];
+    thread->origin_line = called.function->line;
+    try {
+        call_value(*thread, {0, arguments.size() + 1}, CallMode::plain);
+    } catch (VorexError& error) {
+        place_error(*thread, error);
+        throw;
+    }
     return thread;
 }
 

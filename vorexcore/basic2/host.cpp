@@ -57,8 +57,8 @@ private:
             std::vector<Value> values;
             for (const GameValue& argument : arguments) values.push_back(game_value_to_basic2(engine.heap, argument));
             return start_thread(engine, host.kept[function], values);
-        } catch (VorexError& error) {
-            report(context, worded(*engine.program().messages, error.with_file(engine.program().file_names.front())));
+        } catch (const VorexError& error) {
+            report(context, worded(*engine.program().messages, error));
             return nullptr;
         }
     }
