@@ -108,12 +108,14 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     const std::string line = capital_letters(trim(place.code));
     const std::string_view first = std::string_view(line).substr(0, line.find_first_of(" \t("));
     const std::string_view before = place.code.substr(0, place.at), rest = trim(place.code.substr(place.at));
-    const bool closes = first == "END" || first == "NEXT" || first == "WEND" || first == "LOOP";
     // What no statement begins with is tried as an assignment last.
     const bool unknown = expected == "lvalue_postfix" || expected == "word_boundary or lvalue_postfix";
 
-    if (line.empty()) return "END";  // the text is over, but not all that it has begun
-    if (closes && (unknown || trim(before).empty())) return "END";
+    // Where the text is over, or a block can neither end nor begin, another one is still open.
+    constexpr std::string_view bounds[] = {"END",  "NEXT", "WEND",     "LOOP",     "CASE",
+                                           "ELSE", "SUB",  "FUNCTION", "BEHAVIOR", "PATTERN"};
+    if (line.empty()) return "END";
+    if ((unknown || trim(before).empty()) && std::ranges::count(bounds, first == "ELSE" ? line : first)) return "END";
     if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
     if (((first == "DIM" || first == "REDIM") && !has_word(line, "AS")) || expected == "array_bounds") return "AS";
     if (unknown && line.starts_with("ELSE IF ")) return "ELSEIF";
