@@ -9,6 +9,7 @@
 
 #include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/errors.h"
+#include "vorexcore/javascript/steps.h"
 #include "vorexcore/script/sources.h"
 
 namespace vorex::javascript {
@@ -32,6 +33,12 @@ void track_rejection(JSContext* js, bool, JS::HandleObject promise, JS::PromiseR
 
 void after_collection(JSContext* js, JSGCStatus status, JS::GCReason reason, void*) {
     if (status == JSGC_END && reason != JS::GCReason::API) Engine::of(js).interrupt_soon();  // to look at the memory
+}
+
+bool on_interrupt(JSContext* js) {
+    const bool can_wait = is_between_steps(return_address());
+    return !Engine::of(js).caller ||
+           guarded(js, [=](JavaScriptCaller& caller) { return caller.engine.attend(can_wait); });
 }
 
 void clean_registry_later(JSFunction* clean, JSObject*, void* engine) {
@@ -70,9 +77,7 @@ Engine::Engine(Runner& runner)
     JS::SetJobQueue(js, &jobs);
     JS::SetPromiseRejectionTrackerCallback(js, track_rejection);
     or_no_memory(JS::InitSelfHostedCode(js));
-    or_no_memory(JS_AddInterruptCallback(js, [](JSContext* js) {
-        return !of(js).caller || guarded(js, [](JavaScriptCaller& caller) { return caller.engine.attend(); });
-    }));
+    or_no_memory(JS_AddInterruptCallback(js, on_interrupt));
 
     global = or_no_memory(new_global(js));
     const JSAutoRealm realm(js, global);
@@ -103,14 +108,17 @@ bool Engine::call_prelude(const char* name, const JS::HandleValueArray& argument
 
 // ---- interrupts ----
 
-bool Engine::attend() {
+bool Engine::attend(bool can_wait) {
     if (debugging && debugging->looks_after_the_end()) return true;
     const ExecContext& context = caller->context;
-    if (!context.stopped()) {
+    if (!context.stopped() && can_wait) {
         const JS::AutoSaveExceptionState aside(js);
         caller->serve_pause();
         if (debugging) debugging->at_interrupt(*caller);
-        if (stack_here() > crowded_stack) caller->give_way();
+        if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
+    } else if (!context.stopped() && runner.turns.is_awaited()) {
+        interrupt_soon();  // until it can
+        return true;
     }
     if (!context.stopped()) return check_memory();
     interrupt_now();  // and again, should anything go on
@@ -170,13 +178,6 @@ SourcePosition JavaScriptCaller::locate() const {
 
 std::unique_ptr<debug::DebugEvaluator> JavaScriptCaller::debug_view() {
     return engine.debugging ? engine.debugging->view(*this) : nullptr;
-}
-
-void JavaScriptCaller::give_way() {
-    if (is_undisturbed)
-        was_asked_meanwhile = true;
-    else if (engine.runner.turns.should_give_way())
-        channel_blocking([] {});
 }
 
 void JavaScriptCaller::note_rejection(JS::HandleObject promise) {

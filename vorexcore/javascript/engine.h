@@ -11,7 +11,6 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "vorexcore/javascript/jobs.h"
@@ -42,6 +41,9 @@ public:
     void interrupt_soon() { JS_RequestInterruptCallbackCanWait(js); }
     void interrupt_now() { JS_RequestInterruptCallback(js); }
 
+    /// Serves an interrupt; false ends the running call. Whatever waits lets other calls run on top of it.
+    bool attend(bool can_wait);
+
     /// Calls one of the functions that the prelude has handed back.
     bool call_prelude(const char* name, const JS::HandleValueArray& arguments, JS::MutableHandleValue result);
 
@@ -63,7 +65,6 @@ public:
 
 private:
     void limit_stack();
-    bool attend();
     bool check_memory();
     double bytes_in_use();
 
@@ -86,17 +87,6 @@ public:
     void finish();
     void note_rejection(JS::HandleObject promise);
 
-    /// The code has computed for a while: lets those in line run on top of it, now or as soon as it can bear that.
-    void give_way();
-    /// Runs something that can't.
-    template <class Work>
-    bool undisturbed(Work work) {
-        const bool before = std::exchange(is_undisturbed, true), worked = work();
-        is_undisturbed = before;
-        if (std::exchange(was_asked_meanwhile, false)) engine.interrupt_soon();
-        return worked;
-    }
-
     Engine& engine;
     /// No: the code beneath has called it, through Vorex BASIC, and will see to the jobs and the rejections.
     const bool has_own_turn;
@@ -114,7 +104,6 @@ private:
     const std::stop_callback<Interrupt> at_stop;
     RootedObjects rejected;  // in pairs: a promise, and the stack at that time if its reason has none
     std::size_t sift_at = 64;
-    bool is_undisturbed = false, was_asked_meanwhile = false;
 };
 
 /// Runs the body of something that SpiderMonkey calls, and gives it the running caller. No exception of C++ may pass

@@ -9,6 +9,8 @@
 #include <limits>
 #include <thread>
 
+#include "vorexcore/javascript/steps.h"
+
 namespace vorex::javascript {
 namespace {
 
@@ -34,7 +36,8 @@ public:
 private:
     void live() {
         if (const char* fault = JS_InitWithFailureDiagnostic()) return started.set_value(Failure{fault});
-        if (const OwnContext context = context_under(nullptr); context && JS::InitSelfHostedCode(context.get())) {
+        if (const OwnContext context = context_under(nullptr);
+            context && JS::InitSelfHostedCode(context.get()) && learn_steps(context.get())) {
             // Callbacks run in the middle of a loop that computes. The optimising compiler takes it for granted that
             // nothing does: its `while (!done);` never ends, and it goes on using an array that has moved.
             JS_SetGlobalJitCompilerOption(context.get(), JSJITCOMPILER_ION_ENABLE, 0);

@@ -61,27 +61,6 @@ bool define(JSContext* js, JS::HandleObject holder, const Entry& entry) {
                           : JS_DefineProperty(js, holder, entry.name.c_str(), native, JSPROP_ENUMERATE);
 }
 
-/// These two of the built-in library let the engine interrupt them, and then go on reading an array's items where they
-/// were before. So no other call, which might change the array, begins in the middle of them.
-bool shield_array_functions(JSContext* js) {
-    const JSNative shielded = [](JSContext* js, unsigned count, JS::Value* values) {
-        const JS::CallArgs given = JS::CallArgsFromVp(count, values);
-        const JS::RootedValue plain(js, js::GetFunctionNativeReserved(&given.callee(), 0));
-        return guarded(js, [&](JavaScriptCaller& caller) {
-            return caller.undisturbed([&] { return JS::Call(js, given.thisv(), plain, given, given.rval()); });
-        });
-    };
-    const JS::RootedObject prototype(js, JS::GetRealmArrayPrototype(js));
-    JS::RootedValue plain(js);
-    for (const char* name : {"join", "sort"}) {
-        if (!prototype || !JS_GetProperty(js, prototype, name, &plain)) return false;
-        JSFunction* const function = js::DefineFunctionWithReserved(js, prototype, name, shielded, 1, 0);
-        if (!function) return false;
-        js::SetFunctionNativeReserved(JS_GetFunctionObject(function), 0, plain);
-    }
-    return true;
-}
-
 bool take_object(Engine& engine, const char* name, JS::PersistentRootedObject& into) {
     JS::RootedValue value(engine.js);
     if (!JS_GetProperty(engine.js, engine.prelude, name, &value)) return false;
@@ -94,7 +73,7 @@ bool take_object(Engine& engine, const char* name, JS::PersistentRootedObject& i
 bool install_module(Engine& engine) {
     JSContext* const js = engine.js;
     const JS::RootedObject module(js, JS_NewPlainObject(js)), host(js, JS_NewPlainObject(js));
-    if (!module || !host || !JS_DefineFunctions(js, host, prelude_natives) || !shield_array_functions(js)) return false;
+    if (!module || !host || !JS_DefineFunctions(js, host, prelude_natives)) return false;
     for (const Entry& entry : script::module_entries())
         if (!define(js, entry.is_private ? host : module, entry)) return false;
 

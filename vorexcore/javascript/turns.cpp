@@ -120,6 +120,11 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
     if (call.thrown) std::rethrow_exception(std::exchange(call.thrown, nullptr));
 }
 
+bool Turns::is_awaited() {
+    const Hold hold(lock);
+    return is_overdue && can_serve();
+}
+
 bool Turns::should_give_way() {
     const Hold hold(lock);
     return std::exchange(is_overdue, false) && can_serve();

@@ -36,6 +36,8 @@ public:
 
     void serve_until_closed();
     /// The running call has used up a slice and others could begin: it should wait, if only for nothing.
+    bool is_awaited();
+    /// The same, once in each slice.
     bool should_give_way();
 
     /// While it lives, the waits of the running call are carried out by its caller, who has nothing else to do, and

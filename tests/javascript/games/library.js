@@ -63,18 +63,21 @@ await checkAll([
     vorex.stop_timer("t");
   }, "undefined"],
 
-  // It may empty an array at any moment.
+  // It may empty an array at any moment, but not while the engine goes through it.
   [() => {
     const full = Array.from({ length: 200_000 }, (_, i) => i + 0.5);
-    let list = [], emptied = 0;
+    let list = [], emptied = 0, inTheMiddle = 0;
     vorex.call_timer(() => { list.length = 0; emptied++; }, 1, { unit: "milliseconds", id: "t" });
     while (emptied < 8) {
-      `${list = full.slice()}`;
+      list = full.slice();
+      const before = emptied;
+      list.join();
+      inTheMiddle += emptied - before;
       (list = full.slice()).sort();
     }
     vorex.stop_timer("t");
-    return [[3, 1, 2].sort().join("-"), Object.keys(Array.prototype)];
-  }, '["1-2-3",[]]'],
+    return inTheMiddle;
+  }, "0"],
 
   // Turns nest: the code beneath goes on only when the thread on top of it has ended.
   [() => {
