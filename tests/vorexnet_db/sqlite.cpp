@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "both_databases.h"
 
@@ -38,6 +39,12 @@ TEST_F(Sqlite, SaysWhyItDoesNotOpen) {
                 HasSubstr("create_dir_all /proc/no: "));
     EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, folder, ""}).error(),
                 HasSubstr("open sqlite " + folder.string() + ": "));
+    const std::filesystem::path other = folder / "notes.txt";  // it isn't ours, and stays open to all
+    std::ofstream(other) << "what to buy";
+    std::filesystem::permissions(other, std::filesystem::perms(0644));
+    EXPECT_EQ(open_store({StoreConfig::Backend::sqlite, other, ""}).error(),
+              "open sqlite " + other.string() + ": file is not a database");
+    EXPECT_EQ(std::filesystem::status(other).permissions(), std::filesystem::perms(0644));
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ namespace {
 /// owner lets in is left alone.
 void close_to_others(const char* file) {
     struct stat found {};
-    if (stat(file, &found) == 0 && found.st_mode & S_IRWXO) chmod(file, S_IRUSR | S_IWUSR);
+    if (stat(file, &found) == 0 && S_ISREG(found.st_mode) && found.st_mode & S_IRWXO) chmod(file, S_IRUSR | S_IWUSR);
 }
 
 class SqliteDriver : public StoreDriver {
@@ -129,8 +129,10 @@ Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
     const int state = sqlite3_open_v2(path.c_str(), &connection, flags, nullptr);
     auto driver = std::make_unique<SqliteDriver>(connection);
     if (state != SQLITE_OK) return Failure{fmt::format("open sqlite {}: {}", path, sqlite3_errmsg(connection))};
-    close_to_others(driver->file().c_str());
     sqlite3_busy_timeout(connection, 5000);
+    // Fails for a file that was named by mistake, which then stays as it is.
+    TRY(driver->query("SELECT 1 FROM sqlite_master", {}).in(fmt::format("open sqlite {}: ", path)));
+    close_to_others(driver->file().c_str());
     return driver;
 }
 
