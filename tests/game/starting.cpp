@@ -85,7 +85,9 @@ TEST(Starting, failsWithALineAndIsNeverReady) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{}, "Error: No game directory specified\nUsage: vorexnet-server <game_dir>\n"},
         {{""}, "Error: Directory does not exist: \n"},
-        {{good, "-a", taken}, "[HTTP] Management server error: " + taken + ": Address already in use\n"},
+        // Before the game begins, or it would save over what the other server's has.
+        {{good, "-a", taken},
+         "(no JWT validation)\n[HTTP] Management server error: " + taken + ": Address already in use\n"},
         {{good, "-m", "300"}, "Error: --max-players requires a number from 1 to 255\n"},
         {{good, "--db-path", ""}, "Error opening vorexnet DB store: "},
         {{good, "--stripe-secret-key", "sk_test_1"}, "Error: Stripe secret key is set (CLI/env/DB) but webhook secret"},
@@ -115,7 +117,7 @@ TEST(Starting, fromAnArchiveRunsWhatWasPackedAndLeavesNothingBehind) {
         EXPECT_THAT(Player(server, "Ann").await("Hello"), HasSubstr("Ann"));
         const fs::path extracted = path_after(server.log(), "extracted to ");
         EXPECT_TRUE(fs::exists(extracted / "main.bas"));
-        server.signal(SIGINT);
+        server.signal(SIGHUP);  // the terminal was closed
         EXPECT_EQ(server.status(), 0);
         EXPECT_FALSE(fs::exists(extracted));
         EXPECT_THAT(server.log(), Not(HasSubstr("key=secret")));

@@ -268,6 +268,36 @@ bool is_lost(tcp::socket& socket) {
     return info.tcpi_last_ack_recv > 90'000 && (info.tcpi_unacked > 0 || info.tcpi_probes > 1);
 }
 
+/// Takes the first of the address's ends that is free.
+Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {
+    const auto colon = std::min(address.rfind(':'), address.size());
+    auto host = address.substr(0, colon);
+    const auto number = address.substr(std::min(colon + 1, address.size()));
+    std::uint16_t port = 0;
+    const auto [end, fault_of_port] = std::from_chars(number.data(), number.data() + number.size(), port);
+    if (number.empty() || end != number.data() + number.size() || fault_of_port != std::errc())
+        return Failure{fmt::format("{}: not a host and a port", address)};
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+
+    error_code error;
+    const auto found = tcp::resolver(acceptor.get_executor())
+                           .resolve(std::string(host), std::to_string(port),
+                                    tcp::resolver::passive | tcp::resolver::numeric_service, error);
+    if (error) return Failure{fmt::format("{}: {}", address, error.message())};
+    std::string fault = "could not resolve to any address";
+    for (const auto& entry : found) {
+        const tcp::endpoint endpoint = entry;
+        acceptor.close(error);
+        acceptor.open(endpoint.protocol(), error);
+        if (!error) acceptor.set_option(asio::socket_base::reuse_address(true), error);
+        if (!error) acceptor.bind(endpoint, error);
+        if (!error) acceptor.listen(4096, error);
+        if (!error) return {};
+        fault = fmt::format("{}: {}", address, error.message());
+    }
+    return Failure{std::move(fault)};
+}
+
 /// Head of a response. `body` is the length to be announced.
 std::string head_of(const Response& response, std::uint64_t body, bool keep_alive) {
     const auto status = http::int_to_status(unsigned(response.status));
@@ -649,46 +679,24 @@ struct Listener::Impl {
 
 Listener::Listener(std::unique_ptr<Impl> impl) : impl(std::move(impl)) {}
 
+Result<> Listener::check(std::string_view address) {
+    asio::io_context context;
+    tcp::acceptor acceptor(context);
+    return listen_at(acceptor, address);
+}
+
 Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address,
                                                  std::chrono::milliseconds patience) {
-    const auto colon = std::min(address.rfind(':'), address.size());
-    auto host = address.substr(0, colon);
-    const auto number = address.substr(std::min(colon + 1, address.size()));
-    std::uint16_t port = 0;
-    const auto [end, fault_of_port] = std::from_chars(number.data(), number.data() + number.size(), port);
-    if (number.empty() || end != number.data() + number.size() || fault_of_port != std::errc())
-        return Failure{fmt::format("{}: not a host and a port", address)};
-    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-
     raise_descriptor_limit();
     auto impl = std::make_unique<Impl>(router, patience);
-    error_code error;
-    const auto found = tcp::resolver(impl->context)
-                           .resolve(std::string(host), std::to_string(port),
-                                    tcp::resolver::passive | tcp::resolver::numeric_service, error);
-    if (error) return Failure{fmt::format("{}: {}", address, error.message())};
-    std::string fault = "could not resolve to any address";
-    for (const auto& entry : found) {
-        auto& acceptor = impl->acceptor;
-        const tcp::endpoint endpoint = entry;
-        acceptor.close(error);
-        acceptor.open(endpoint.protocol(), error);
-        if (!error) acceptor.set_option(asio::socket_base::reuse_address(true), error);
-        if (!error) acceptor.bind(endpoint, error);
-        if (!error) acceptor.listen(4096, error);
-        if (error) {
-            fault = fmt::format("{}: {}", address, error.message());
-            continue;
-        }
-        asio::co_spawn(impl->context, impl->accept(), quietly);
-        asio::co_spawn(impl->context, impl->look_for_lost(), quietly);
-        impl->thread = std::thread([impl = impl.get()] {
-            impl->run();
-            impl->finished.set_value();
-        });
-        return std::unique_ptr<Listener>(new Listener(std::move(impl)));
-    }
-    return Failure{std::move(fault)};
+    TRY(listen_at(impl->acceptor, address));
+    asio::co_spawn(impl->context, impl->accept(), quietly);
+    asio::co_spawn(impl->context, impl->look_for_lost(), quietly);
+    impl->thread = std::thread([impl = impl.get()] {
+        impl->run();
+        impl->finished.set_value();
+    });
+    return std::unique_ptr<Listener>(new Listener(std::move(impl)));
 }
 
 std::uint16_t Listener::port() const {

@@ -18,6 +18,8 @@ public:
     /// A client has `patience` for a request's head, as much for its body, and for each piece of a large file.
     static Result<std::unique_ptr<Listener>> open(const Router& router, std::string_view address,
                                                   std::chrono::milliseconds patience = std::chrono::seconds(30));
+    /// Whether `open` would find the address free.
+    static Result<> check(std::string_view address);
     /// Stops, if nobody has yet, and waits for handlers that still run.
     ~Listener();
 

@@ -19,6 +19,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::string_view cannot_listen = "[HTTP] Management server error: ";
+
 /// All that happens between the options and the open door.
 Result<> start_up(ServerState& state) {
     ServerConfig& options = state.options;
@@ -34,6 +36,8 @@ Result<> start_up(ServerState& state) {
 
     TRY(rebuild_authenticator(state).in("Error: the settings can't be read: "));
     print_authentication(options, settings, state.jwt.get().get());
+    // The address is mostly taken by a server that runs already: a second host would write over what that one saves.
+    TRY(Listener::check(state.limits.address).in(cannot_listen));
     TRY(start_first_game(state));
     print_addresses(options, state.limits);
     TRY(offer_cart(state));
@@ -59,7 +63,7 @@ Result<> run_server(std::span<const char* const> arguments, std::string_view str
     const bool is_setup_mode = !state.jwt.get();
 
     const Router router(state, server_routes());
-    const auto listener = TRY(Listener::open(router, state.limits.address).in("[HTTP] Management server error: "));
+    const auto listener = TRY(Listener::open(router, state.limits.address).in(cannot_listen));
     std::jthread traffic(
         [&](std::stop_token ended) { bandwidth_task(*state.traffic, state.bandwidth_cap, *state.store, ended); });
     say("{}", is_setup_mode ? "VorexNet server in SETUP MODE — open the admin UI and complete first-run setup."

@@ -9,6 +9,7 @@ static sigset_t stop_signals() {
     sigemptyset(&set);
     sigaddset(&set, SIGINT);
     sigaddset(&set, SIGTERM);
+    sigaddset(&set, SIGHUP);  // the operator's terminal is gone; `nohup` still keeps that from the server
     return set;
 }
 
@@ -28,7 +29,9 @@ bool ServerStopSignal::wait_for(std::chrono::milliseconds time) {
 bool ServerStopSignal::is_pending() {
     sigset_t pending;
     sigpending(&pending);
-    return sigismember(&pending, SIGINT) || sigismember(&pending, SIGTERM);
+    const auto set = stop_signals();
+    sigandset(&pending, &pending, &set);
+    return !sigisemptyset(&pending);
 }
 
 }  // namespace vorex

@@ -1,4 +1,4 @@
-// Ctrl+C and the system's request to end, taken in order instead of at once.
+// Ctrl+C, a closed terminal and the system's request to end, taken in order instead of at once.
 #pragma once
 #include <chrono>
 
