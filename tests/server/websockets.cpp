@@ -35,15 +35,6 @@ struct Echo : Conversation {
     std::shared_ptr<Outbox> outbox;
 };
 
-Response echo(ServerState&, const Request& request) {
-    auto upgrade = accept_upgrade(request);
-    upgrade->open = [](std::shared_ptr<Outbox> outbox) {
-        outbox->release();
-        return std::make_shared<Echo>(std::move(outbox));
-    };
-    return {.upgrade = std::move(upgrade)};
-}
-
 Response refused(ServerState&, const Request& request) {
     auto upgrade = accept_upgrade(request);
     upgrade->open = [](const std::shared_ptr<Outbox>& outbox) {
@@ -53,6 +44,29 @@ Response refused(ServerState&, const Request& request) {
     return {.upgrade = std::move(upgrade)};
 }
 
+/// Throws on the network thread, at the moment that its client names.
+struct Faulty : Echo {
+    using Echo::Echo;
+    void received(Opcode, std::string_view payload) override {
+        if (payload == "now") throw std::runtime_error("a fault of our own");
+    }
+    void ended(const End&) override { throw std::bad_alloc(); }
+};
+
+template <class Kind>
+Response talk(ServerState&, const Request& request) {
+    auto upgrade = accept_upgrade(request);
+    upgrade->open = [](std::shared_ptr<Outbox> outbox) {
+        outbox->release();
+        return std::make_shared<Kind>(std::move(outbox));
+    };
+    return {.upgrade = std::move(upgrade)};
+}
+
+Response faulty_afterwards(ServerState&, const Request&) {
+    return {.afterwards = [] { throw std::runtime_error("a fault of our own"); }};
+}
+
 std::promise<std::string> browsers_verdict;
 
 Response verdict(ServerState&, const Request& request) {
@@ -60,7 +74,9 @@ Response verdict(ServerState&, const Request& request) {
     return {};
 }
 
-constexpr Route routes[] = {{"GET", "/echo", Access::none, echo},
+constexpr Route routes[] = {{"GET", "/echo", Access::none, talk<Echo>},
+                            {"GET", "/faulty", Access::none, talk<Faulty>},
+                            {"GET", "/faulty-afterwards", Access::none, faulty_afterwards},
                             {"GET", "/refused", Access::none, refused},
                             {"POST", "/verdict", Access::none, verdict}};
 
@@ -69,6 +85,21 @@ TEST(WebSockets, speakWithAnIndependentClient) {
     const auto command = "NODE_PATH=" + npm_folder() + " node " + source_folder() + "/tests/server/clients/ws.js " +
                          std::to_string(server.listener->port());
     EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
+TEST(WebSockets, thatMeetAFaultOfOursEndAlone) {
+    const TestServer server(routes);
+    Client bystander(server);
+    bystander.upgrade("/echo");
+    const auto goes_on = [&] { return bystander.frame(0x81, "hi").read(4) == "\x81\x02hi"; };
+    for (const char* word : {"now", "later"}) {
+        Client client(server);
+        client.upgrade("/faulty").frame(0x81, word).frame(0x88, "").read_all();
+        EXPECT_TRUE(client.has_ended() && goes_on()) << word;
+    }
+    Client client(server);
+    client.send("GET /faulty-afterwards HTTP/1.1\r\nHost: x\r\n\r\n").read_all();
+    EXPECT_TRUE(client.has_ended() && goes_on());
 }
 
 TEST(WebSockets, speakWithABrowser) {
