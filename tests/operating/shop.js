@@ -119,8 +119,10 @@ class Buyer extends Listener {
 
 class StandIn {
     requests = [];
+    lookups = [];
+    sessions = {};
     /** Takes the response and the session that it would give. */
-    answer = (response, session) => response.end(JSON.stringify(session));
+    answer = (response, session) => response.end(JSON.stringify(this.sessions[session.id] = session));
 
     static async start(test) {
         const stripe = new StandIn();
@@ -128,6 +130,7 @@ class StandIn {
             let body = "";
             for await (const piece of request) body += piece;
             const {method, url, headers: {authorization, "content-type": type}} = request;
+            if (method === "GET") return stripe.lookups.push({url, authorization}), stripe.find(response);
             const id = `cs_${stripe.requests.push({method, url, authorization, type, form: [...new URLSearchParams(body)]})}`;
             const expires_at = Math.floor(Date.now() / 1000) + 3600;
             stripe.answer(response, {id, object: "checkout.session", url: `https://pay.test/${id}`, expires_at});
@@ -137,6 +140,14 @@ class StandIn {
         stripe.port = listener.address().port;
         stripe.client = new Stripe(secretKey, {host: "127.0.0.1", port: stripe.port, protocol: "http"});
         return stripe;
+    }
+
+    /** Answers who asks what has become of a session. */
+    find(response) {
+        const session = this.sessions[/cs_\d+/.exec(this.lookups.at(-1).url)];
+        if (!session) return response.writeHead(404).end("{}");
+        const status = session.expires_at * 1000 > Date.now() ? "open" : "expired";
+        response.end(JSON.stringify({status, payment_status: "unpaid", ...session}));
     }
 
     /** A server that sells through it. */

@@ -147,6 +147,21 @@ TEST_P(Selling, ARevocationThatTheStoreFailsOnCountsAtItsNextDelivery) {
     }
 }
 
+TEST_P(Selling, APaymentThatWasTakenBackBeforeItsEventCameBuysNothingToKeep) {
+    open_shop();
+    int count = 0;
+    for (const std::string type : {"charge.refunded", "charge.dispute.funds_withdrawn"}) {
+        const std::string number = std::to_string(++count);
+        buy("hat");
+        const std::string payment = R"("payment_intent": "pi_)" + number + '"';
+        EXPECT_EQ(deliver(type, type, "{" + payment + R"(, "amount": 5, "amount_refunded": 5})"), "200");
+        EXPECT_EQ(deliver("evt_" + number, completed, R"({"id": "cs_)" + number + "\", " + payment + "}"), "200");
+        EXPECT_EQ(next(outcomes), "Purchase refunded");
+    }
+    EXPECT_THAT(game.drain(), IsEmpty());
+    EXPECT_EQ(purchases(), 0u);
+}
+
 TEST_P(Selling, ABanksPaymentCountsWhenItHasArrived) {
     open_shop();
     buy("gems"), buy("gems");
@@ -206,8 +221,8 @@ TEST_P(Selling, OtherEventsAreOnlyLogged) {
 TEST_P(Selling, NobodyGetsAPageWhoseRowIsntStored) {
     open_shop();
     without("pending_checkout_sessions",
-            [&] { EXPECT_THAT(buy("hat"), StartsWith("Failed to persist pending Stripe session")); });
-    EXPECT_EQ(buy("hat"), "page");
+            [&] { EXPECT_THAT(buy("gems"), StartsWith("Failed to persist pending Stripe session")); });
+    EXPECT_EQ(buy("gems"), "page");
 }
 
 TEST_P(Selling, TheGameDoesntHearOfAGiftThatIsntStored) {

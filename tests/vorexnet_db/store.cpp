@@ -192,6 +192,22 @@ TEST_P(Store, HandlesEachCheckoutAndEventOnce) {
     EXPECT_TRUE(*store->record_webhook_event("event"));
     EXPECT_FALSE(*store->record_webhook_event("event"));
     EXPECT_TRUE(*store->record_webhook_event("next event"));
+    EXPECT_TRUE(*store->has_webhook_event("event"));
+    EXPECT_FALSE(*store->has_webhook_event("other event"));
+}
+
+TEST_P(Store, KeepsAConsumableUntilItIsTaken) {
+    const auto store = open();
+    const PendingCheckout potion{"t1", "ann", "potion", ProductKind::Consumable, "session"};
+    EXPECT_TRUE(store->insert_pending_checkout({"t0", "ann", "potion", ProductKind::Consumable, "unpaid"}));
+    EXPECT_TRUE(store->insert_undelivered(potion));
+    EXPECT_FALSE(*store->take_pending_checkout("session"));
+    const auto kept = *store->list_undelivered_for_user("ann");
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(kept[0].transaction_id, "t1");
+    EXPECT_TRUE(store->list_undelivered_for_user("bob")->empty());
+    EXPECT_TRUE(*store->take_undelivered("t1"));
+    for (const char* gone : {"t1", "t0"}) EXPECT_FALSE(*store->take_undelivered(gone));
 }
 
 TEST_P(Store, RemembersTheTraffic) {

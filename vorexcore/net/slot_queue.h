@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -27,6 +28,8 @@ struct SlotEvent {
     std::uint64_t pending = 0;                // the acknowledgement that waits for its handler; 0: none
     std::optional<std::uint8_t> client = {};  // whose client sent it
     std::string payload = {};  // of a client's: the `PlayerSignalProto` with its arguments, not yet decoded
+    /// Asked right before a handler runs. False: the event has been handled elsewhere.
+    std::function<bool()> claim = {};
 };
 
 /// In the order of their coming, but for events of clients: only so much of each may wait, and while too many of their

@@ -28,6 +28,11 @@ public:
     virtual std::string_view name() const = 0;
     /// May wait for the provider, until it is stopped. Several threads call it at once. It stores nothing.
     virtual Result<PurchaseStart> start_purchase(const IapProduct& product, const std::stop_token& stop) = 0;
+    /// The same for a checkout that was started before, perhaps by an earlier run of the server: without its
+    /// transaction while it is open, and none when it has ended unpaid. Fails when it is paid, or may still be.
+    virtual Result<std::optional<PurchaseStart>> find_checkout(const std::string&, const std::stop_token&) {
+        return std::nullopt;
+    }
 };
 
 /// Gives everything away, after the delay.

@@ -18,7 +18,14 @@ ProductKind kind_of(const IapProduct& product) {
 }
 
 /// Whatever happens, the desk must hear of it: a checkout that never starts would hold up its buyer for good.
-Result<PurchaseStart> start_or_fail(IapBackend& backend, const IapProduct& product, const std::stop_token& stop) try {
+Result<PurchaseStart> start_or_fail(IapBackend& backend, const IapProduct& product, const PendingCheckout& earlier,
+                                    const std::stop_token& stop) try {
+    if (!earlier.stripe_session_id.empty()) {
+        if (auto open = TRY(backend.find_checkout(earlier.stripe_session_id, stop))) {
+            open->transaction_id = earlier.transaction_id;
+            return std::move(*open);
+        }
+    }
     return backend.start_purchase(product, stop);
 } catch (const std::exception& fault) { return Failure{fault.what()}; }
 
@@ -57,6 +64,11 @@ void Shop::buy(const std::string& user_id, const IapProduct& product, const std:
 
     const auto checkout = std::make_shared<Checkout>();
     checkout->sale = {.user_id = user_id, .product_id = product.id, .kind = kind_of(product)};
+    if (checkout->sale.kind == ProductKind::NonConsumable) {
+        auto earlier = store->latest_pending_checkout(user_id, product.id);
+        if (!earlier) return waiter->started(Failure{earlier.error()});
+        if (*earlier) checkout->sale = std::move(**earlier);
+    }
     checkout->waiters.push_back(waiter);
     ask_backend(checkout, product);
     if (checkout->sale.kind == ProductKind::NonConsumable) offers[{user_id, product.id}] = checkout;
@@ -64,7 +76,7 @@ void Shop::buy(const std::string& user_id, const IapProduct& product, const std:
 
 void Shop::ask_backend(const CheckoutPtr& checkout, const IapProduct& product) {
     calls.add([this, checkout, product] {
-        const auto start = start_or_fail(*backend, product, closing.get_token());
+        const auto start = start_or_fail(*backend, product, checkout->sale, closing.get_token());
         desk.add([this, checkout, start] { started(checkout, start); });
     });
     ++calls_under_way;
@@ -87,12 +99,18 @@ void Shop::started(const CheckoutPtr& checkout, const Result<PurchaseStart>& sta
 /// Nobody learns of a page before its row is stored, so every payment finds its row.
 Result<> Shop::open(const CheckoutPtr& checkout, const PurchaseStart& start) {
     PendingCheckout& sale = checkout->sale;
+    const bool is_new = sale.transaction_id != start.transaction_id;
     sale.transaction_id = start.transaction_id;
     sale.stripe_session_id = start.session_id;
     if (start.checkout_url) {
-        TRY(
-            store->insert_pending_checkout(sale).in("Failed to persist pending Stripe session (Stripe session was "
-                                                    "created but won't complete from our side): "));
+        if (is_new) {
+            TRY(
+                store->insert_pending_checkout(sale).in("Failed to persist pending Stripe session (Stripe session was "
+                                                        "created but won't complete from our side): "));
+        } else if (const auto latest = TRY(store->latest_pending_checkout(sale.user_id, sale.product_id));
+                   !latest || latest->transaction_id != sale.transaction_id) {
+            return Failure{"its payment page has just been closed"};  // while Stripe was asked about it
+        }
         desk.add([this, id = sale.transaction_id] { expire(id); }, start.open_for);
     } else {
         desk.add([this, sale] { give_away(sale); }, start.open_for);
@@ -105,11 +123,18 @@ Result<> Shop::open(const CheckoutPtr& checkout, const PurchaseStart& start) {
 // ---- the end ----
 
 void Shop::give_away(const PendingCheckout& sale) {
-    const auto recorded = store->record_purchase(sale.user_id, sale.product_id, sale.kind, sale.transaction_id, {});
+    const auto recorded = record(sale, {});
     if (recorded)
         deliver_purchase(sale);
     else
         deliver_outcome(sale.transaction_id, report_unrecorded(sale, recorded.error()));
+}
+
+Result<> Shop::record(const PendingCheckout& sale, const std::optional<std::string>& payment_intent) {
+    return store->together([&]() -> Result<> {
+        TRY(store->record_purchase(sale.user_id, sale.product_id, sale.kind, sale.transaction_id, payment_intent));
+        return sale.kind == ProductKind::Consumable ? store->insert_undelivered(sale) : Result<>();
+    });
 }
 
 /// The page is no use any more. Its outcome may still come, days later if it is a bank's, to whoever is still waiting.

@@ -44,9 +44,12 @@ public:
     /// For any thread. Whatever else the shop does must be asked for from such a job.
     void at_desk(std::function<void()> job) { desk.add(std::move(job)); }
 
-    /// Starts a purchase. A non-consumable that the user is buying already isn't sold again: the waiter joins that.
+    /// Starts a purchase. A non-consumable that the user is buying already isn't sold again: the waiter joins that, or
+    /// is refused while its payment is on its way.
     void buy(const std::string& user_id, const IapProduct& product, const std::shared_ptr<PurchaseWaiter>& waiter);
 
+    /// Stores what is paid for.
+    Result<> record(const PendingCheckout& sale, const std::optional<std::string>& payment_intent);
     /// Tells the game of a purchase that is in the store, and closes its checkout.
     void deliver_purchase(const PendingCheckout& sale);
     /// Closes a checkout, and tells those who wait for it.
@@ -58,7 +61,7 @@ public:
 
 private:
     struct Checkout {
-        PendingCheckout sale;
+        PendingCheckout sale;  // until it has started, an earlier one that may still be open, if there is one
         std::optional<PurchaseStart> start;  // none while the backend is asked
         std::vector<std::weak_ptr<PurchaseWaiter>> waiters;
 

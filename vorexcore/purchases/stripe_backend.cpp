@@ -1,4 +1,4 @@
-// The one call that the server makes to Stripe: it asks for a page on which the buyer can pay.
+// What the server asks of Stripe: a page on which the buyer can pay, and what has become of an earlier one.
 #include <fmt/core.h>
 
 #include <algorithm>
@@ -19,6 +19,7 @@ using record::Json;
 using record::json_member;
 using record::json_member_as;
 
+constexpr std::string_view sessions = "/v1/checkout/sessions";
 constexpr std::int64_t longest_checkout = 24 * 60 * 60;  // seconds; Stripe's own limit, and its default
 
 /// A failure may be shown to the buyer.
@@ -31,6 +32,12 @@ Result<Json> read_answer(const web::Answer& answer) {
     if (answer.succeeded()) return body;
     const auto message = json_member_as<std::string>(json_member(&body, "error"), "message");
     return Failure{fmt::format("HTTP {}{}", answer.status, message ? ": " + log_text(*message, 400) : "")};
+}
+
+/// Whether a buyer who has left the page with a bank's payment won't pay any more.
+bool has_failed(const Json& session) {
+    const auto payment = json_member_as<std::string>(json_member(&session, "payment_intent"), "status");
+    return payment == "requires_payment_method" || payment == "canceled";
 }
 
 std::chrono::seconds time_left(const Json& session) {
@@ -52,7 +59,8 @@ public:
                             "price ID from your Stripe dashboard (Products → Prices) to the product entry.",
                             product.id)};
         const std::string transaction_id = new_transaction_id(*this, next_id++);
-        const web::Answer answer = post("/v1/checkout/sessions", form(*product.stripePriceId, transaction_id), stop);
+        const web::Answer answer =
+            call("POST", std::string(sessions), form(*product.stripePriceId, transaction_id), stop);
         const Json session = TRY(read_answer(answer).in("Stripe checkout.sessions.create failed: "));
 
         const std::string id = json_member_as<std::string>(&session, "id").value_or("");
@@ -63,6 +71,19 @@ public:
                 "Stripe returned a Checkout Session without a URL (unexpected — would have indicated an embedded-only "
                 "session, which we don't use)"};
         return PurchaseStart{transaction_id, url, id, time_left(session)};
+    }
+
+    Result<std::optional<PurchaseStart>> find_checkout(const std::string& id, const std::stop_token& stop) override {
+        const auto path = fmt::format("{}/{}?expand[0]=payment_intent", sessions, percent_encoded(id));
+        const web::Answer answer = call("GET", path, "", stop);
+        if (answer.status == 404) return std::nullopt;  // another account's, or made with a key for tests
+        const Json session = TRY(read_answer(answer).in("Stripe checkout.sessions.retrieve failed: "));
+
+        const auto status = json_member_as<std::string>(&session, "status");
+        auto url = json_member_as<std::string>(&session, "url");
+        if (status == "open" && url) return PurchaseStart{"", std::move(url), id, time_left(session)};
+        if (status == "expired" || has_failed(session)) return std::nullopt;
+        return Failure{"a payment for it is already on its way"};
     }
 
 private:
@@ -86,9 +107,9 @@ private:
         return text;
     }
 
-    web::Answer post(const std::string& path, std::string form, const std::stop_token& stop) const {
+    web::Answer call(const char* method, const std::string& path, std::string form, const std::stop_token& stop) const {
         return web::send({.url = setup.api_url + path,
-                          .method = "POST",
+                          .method = method,
                           .headers = {{"authorization", "Bearer " + setup.secret_key},
                                       {"content-type", "application/x-www-form-urlencoded"}},
                           .body = std::move(form),

@@ -33,6 +33,10 @@ struct Handling {
     }
 };
 
+/// Stripe's events come in any order. A payment that was taken back before its own event came is noted under this name,
+/// which no event has.
+std::string taken_back(const std::string& payment) { return "taken back: " + payment; }
+
 // ---- checkouts ----
 
 /// Nothing when there is none to end; the log then says why.
@@ -63,6 +67,12 @@ Result<> checkout_paid(Handling& handling) {
     handling.step = "recording the purchase";
     handling.refusal = "recording the purchase failed";
 
+    if (sale.kind == ProductKind::NonConsumable && payment &&
+        TRY(shop.store->has_webhook_event(taken_back(*payment)))) {
+        handling.then = [&] { shop.deliver_outcome(sale.transaction_id, Failure{"Purchase refunded"}); };
+        return handling.log("payment pi={} of user={} for product={} was taken back before; nothing is sold",
+                            log_text(*payment), log_text(sale.user_id), log_text(sale.product_id));
+    }
     // No later delivery would go better, so this one is accepted, and the operator is left to give the money back.
     if (sale.kind == ProductKind::NonConsumable && TRY(shop.store->has_non_consumable(sale.user_id, sale.product_id))) {
         handling.then = [&] {
@@ -72,7 +82,7 @@ Result<> checkout_paid(Handling& handling) {
         return {};
     }
     handling.then = [&] { shop.deliver_purchase(sale); };
-    return shop.store->record_purchase(sale.user_id, sale.product_id, sale.kind, sale.transaction_id, payment);
+    return shop.record(sale, payment);
 }
 
 /// The buyer is through with the page. A bank's money takes days, and comes with an event of its own.
@@ -96,8 +106,12 @@ Result<> checkout_failed(Handling& handling, const char* reason) {
 /// Takes away the non-consumable that the event's payment has bought, if there is one.
 Result<std::optional<PurchaseRow>> revoke(Handling& handling, const char* reason) {
     Shop& shop = handling.shop;
-    const auto row = TRY(shop.store->revoke_non_consumable_by_payment_intent(*handling.event.payment_intent));
-    if (row) handling.then = [&shop, row, reason] { shop.game.revoked(row->user_id, row->product_id, reason); };
+    const std::string& payment = *handling.event.payment_intent;
+    const auto row = TRY(shop.store->revoke_non_consumable_by_payment_intent(payment));
+    if (row)
+        handling.then = [&shop, row, reason] { shop.game.revoked(row->user_id, row->product_id, reason); };
+    else
+        TRY(shop.store->record_webhook_event(taken_back(payment)));
     return row;
 }
 

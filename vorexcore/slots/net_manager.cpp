@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <exception>
+#include <functional>
 #include <list>
 #include <thread>
 
@@ -38,9 +39,9 @@ public:
             if (one->slot() == slot) return one;
         return nullptr;
     }
+    /// `tell` gives false when the buyer is leaving.
     void tell_buyer(std::string_view operation, std::string_view row, std::string_view user_id,
-                    std::string_view product_id, std::optional<bool> owned, bool success,
-                    std::string_view message) const;
+                    std::string_view product_id, const std::function<bool(PlayerSlot&)>& tell) const;
 
     RunningGame game;
     StopSignal over;  // the host's program has ended and the players know
@@ -198,8 +199,7 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
 }
 
 void NetManager::Slots::tell_buyer(std::string_view operation, std::string_view row, std::string_view user_id,
-                                   std::string_view product_id, std::optional<bool> owned, bool success,
-                                   std::string_view message) const {
+                                   std::string_view product_id, const std::function<bool(PlayerSlot&)>& tell) const {
     const auto slot = game.state->find_connected_slot(user_id);
     if (!slot)
         return warn(
@@ -207,7 +207,7 @@ void NetManager::Slots::tell_buyer(std::string_view operation, std::string_view 
             "will catch up on the player's next join.",
             operation, log_text(user_id), log_text(product_id), row);
     const auto buyer = player(*slot);
-    if (!buyer || !buyer->tell_of_purchase(product_id, owned, success, message))
+    if (!buyer || !tell(*buyer))
         warn("[NetManager] {}: slot {} has no ctx (race during disconnect? skipping)", operation, *slot);
 }
 
@@ -253,13 +253,15 @@ void NetManager::stop_player_programs() {
 }
 
 void NetManager::record_purchase_for_player(std::string_view user_id, std::string_view product_id, bool mark_owned) {
-    slots->tell_buyer("record_purchase_for_player", "persisted", user_id, product_id,
-                      mark_owned ? std::optional(true) : std::nullopt, true, "");
+    slots->tell_buyer("record_purchase_for_player", "persisted", user_id, product_id, [&](PlayerSlot& buyer) {
+        return mark_owned ? buyer.tell_of_purchase(product_id, true, "") : buyer.hand_over_consumables(setup().store);
+    });
 }
 
 void NetManager::revoke_purchase_for_player(std::string_view user_id, std::string_view product_id,
                                             std::string_view reason) {
-    slots->tell_buyer("revoke_purchase_for_player", "already deleted", user_id, product_id, false, false, reason);
+    slots->tell_buyer("revoke_purchase_for_player", "already deleted", user_id, product_id,
+                      [&](PlayerSlot& buyer) { return buyer.tell_of_purchase(product_id, false, reason); });
 }
 
 }  // namespace vorex

@@ -18,9 +18,7 @@ PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::string us
       user_id(std::move(user)),
       state(game.state),
       number(slot),
-      bridge(game.seat(program, slot, outbox)) {
-    load_purchases(game.setup);
-}
+      bridge(game.seat(program, slot, outbox)) {}
 
 // ---- what the client sends ----
 
@@ -71,6 +69,7 @@ void PlayerSlot::left() {
 void PlayerSlot::tell(OutboundMessage message) { outbox->put_or_warn(encode_outbound_message(message)); }
 
 void PlayerSlot::play(RunningGame& game) {
+    load_purchases(game.setup);
     say("[Player {}] Starting interpreter", number);
     game.run(program);
     say("[Player {}] Interpreter finished", number);
@@ -114,18 +113,35 @@ void PlayerSlot::load_purchases(const GameSetup& setup) {
             "FOR PURCHASE will iterate zero times for this player.",
             number, log_text(user), owned.error());
     program.set_purchases(catalog_entries(setup.catalog->products, *owned));
+    hand_over_consumables(setup.store);
 }
 
-bool PlayerSlot::tell_of_purchase(std::string_view product_id, std::optional<bool> owned, bool success,
-                                  std::string_view message) {
+bool PlayerSlot::tell_of_purchase(std::string_view product_id, bool owned, std::string_view message) {
     std::lock_guard hold(lock);
     if (ended) return false;
     auto items = program.purchases();
-    if (const auto item = std::ranges::find(items, product_id, &PurchaseItem::id); owned && item != items.end()) {
-        item->purchased = *owned;
+    if (const auto item = std::ranges::find(items, product_id, &PurchaseItem::id); item != items.end()) {
+        item->purchased = owned;
         program.set_purchases(std::move(items));
     }
-    state->push_slot_event(number, {"purchase", {product_id, success, message}});
+    state->push_slot_event(number, {"purchase", {product_id, owned, message}});
+    return true;
+}
+
+bool PlayerSlot::hand_over_consumables(const std::shared_ptr<ServerStore>& store) {
+    const auto sales = store->list_undelivered_for_user(user_id);
+    if (!sales)
+        warn("[NetManager] WARNING: could not look for purchases of slot {} (user_id={}): {}", number,
+             log_text(user_id), sales.error());
+    std::lock_guard hold(lock);
+    if (ended) return false;
+    for (const PendingCheckout& sale : sales ? *sales : std::vector<PendingCheckout>())
+        state->push_slot_event(number, {.name = "purchase",
+                                        .arguments = {sale.product_id, true, ""},
+                                        .claim = [store, transaction = sale.transaction_id] {
+                                            const auto taken = store->take_undelivered(transaction);
+                                            return taken && *taken;
+                                        }});
     return true;
 }
 

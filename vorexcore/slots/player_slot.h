@@ -35,10 +35,11 @@ public:
     /// Given as soon as the program is ending, for whatever reason; it may still have to save its files.
     std::stop_token stopping() const { return program.stop; }
 
-    /// Brings the program's list of products up to date, where `owned` is given, and fires its event "purchase". False:
-    /// the player is leaving.
-    bool tell_of_purchase(std::string_view product_id, std::optional<bool> owned, bool success,
-                          std::string_view message);
+    /// Notes in the program's list whether the player owns the product, and fires its event "purchase" with that and
+    /// the message. False: the player is leaving.
+    bool tell_of_purchase(std::string_view product_id, bool owned, std::string_view message);
+    /// Fires that event for each consumable that the player has paid for and no program has heard of. False: as above.
+    bool hand_over_consumables(const std::shared_ptr<ServerStore>& store);
 
     const std::shared_ptr<Outbox> outbox;
     const std::string user_id;

@@ -144,7 +144,8 @@ void QueueReader::fire(SlotEvent event) {
         });
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
-    if (program.events->is_expected(name) && decode_arguments(event) && may_be_fired(event, name))
+    if (program.events->is_expected(name) && decode_arguments(event) && may_be_fired(event, name) &&
+        (!event.claim || event.claim()))
         fire_event(context, name, std::move(event.arguments), finished);
 }
 

@@ -390,11 +390,47 @@ Result<std::optional<PendingCheckout>> ServerStore::take_pending_checkout(std::s
                                       {stripe_session_id}));
 }
 
+Result<std::optional<PendingCheckout>> ServerStore::latest_pending_checkout(std::string_view user_id,
+                                                                            std::string_view product_id) {
+    return first<PendingCheckout>("latest pending session: ",
+                                  ask("SELECT transaction_id, user_id, product_id, kind, stripe_session_id "
+                                      "FROM {pending_checkout_sessions} "
+                                      "WHERE user_id = $1 AND product_id = $2 AND kind = 'non_consumable' "
+                                      "ORDER BY created_at DESC LIMIT 1",
+                                      {user_id, product_id}));
+}
+
+/// In place of the session's name, by which Stripe's events can't find it any more.
+static std::string undelivered(std::string_view transaction_id) { return fmt::format("paid {}", transaction_id); }
+
+Result<> ServerStore::insert_undelivered(PendingCheckout sale) {
+    sale.stripe_session_id = undelivered(sale.transaction_id);
+    return insert_pending_checkout(sale);
+}
+
+Result<std::vector<PendingCheckout>> ServerStore::list_undelivered_for_user(std::string_view user_id) {
+    return all<PendingCheckout>("list undelivered: ",
+                                ask("SELECT transaction_id, user_id, product_id, kind, stripe_session_id "
+                                    "FROM {pending_checkout_sessions} "
+                                    "WHERE user_id = $1 AND stripe_session_id = 'paid ' || transaction_id "
+                                    "ORDER BY created_at",
+                                    {user_id}));
+}
+
+Result<bool> ServerStore::take_undelivered(std::string_view transaction_id) {
+    return TRY(take_pending_checkout(undelivered(transaction_id))).has_value();
+}
+
 Result<bool> ServerStore::record_webhook_event(std::string_view event_id) {
     const auto answer = TRY(
         ask("INSERT INTO {stripe_webhook_events} (event_id) VALUES ($1) ON CONFLICT (event_id) DO NOTHING", {event_id})
             .in("insert webhook event: "));
     return answer.changed > 0;
+}
+
+Result<bool> ServerStore::has_webhook_event(std::string_view event_id) {
+    return TRY(number("find webhook event: ",
+                      ask("SELECT COUNT(*) FROM {stripe_webhook_events} WHERE event_id = $1", {event_id}))) > 0;
 }
 
 }  // namespace vorex

@@ -101,8 +101,17 @@ public:
     Result<std::optional<PurchaseRow>> revoke_non_consumable_by_payment_intent(std::string_view payment_intent_id);
     Result<> insert_pending_checkout(const PendingCheckout& checkout);
     Result<std::optional<PendingCheckout>> take_pending_checkout(std::string_view stripe_session_id);
+    /// The newest of a non-consumable whose end nobody has reported.
+    Result<std::optional<PendingCheckout>> latest_pending_checkout(std::string_view user_id,
+                                                                   std::string_view product_id);
+    // A consumable that is paid for stays pending until a program of its buyer has heard of it.
+    Result<> insert_undelivered(PendingCheckout sale);
+    Result<std::vector<PendingCheckout>> list_undelivered_for_user(std::string_view user_id);  // oldest first
+    /// False: it was taken before.
+    Result<bool> take_undelivered(std::string_view transaction_id);
     /// False for an event that came before.
     Result<bool> record_webhook_event(std::string_view event_id);
+    Result<bool> has_webhook_event(std::string_view event_id);
 
     /// Runs several operations as one, while other threads wait: what they changed is undone when the work fails, or
     /// when the database has refused one of them. It may nest; an inner one that fails undoes only its own work.

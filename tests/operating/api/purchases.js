@@ -43,6 +43,24 @@ test("a purchase counts when its buyer has gone, and once when they ask twice", 
     assert.doesNotMatch(server.log, /CRITICAL/);
 });
 
+test("what was paid for while its buyer was away reaches their next program, and only that", async t => {
+    const server = await Server.start(t, ["-s"], {files}), ann = await Buyer.connect(server, "name=Ann");
+    for (const product of ["gems", "hat", "gems"]) assert.equal(await ann.ask("buy", product), `purchase | ${product} | 1`);
+    await server.restart();
+    const join = async () => {
+        const player = await Player.connect(server, "name=Ann");
+        assert.equal(player.first, "comes with [hat]");
+        return player;
+    };
+    const player = await join();
+    for (const _ of [1, 2]) assert.equal(await player.next(), "hears gems,1, [hat]");
+    player.socket.close();
+    await logged(server, "slot is free for rejoin");
+    const back = await join();
+    assert.equal(await (await Buyer.connect(server, "name=Ann")).ask("buy", "cape"), "purchase | cape | 1");
+    assert.equal(await back.next(), "hears cape,1, [hatcape]");
+});
+
 test("what is no command is refused or passed over, and a login changes nobody", async t => {
     const server = await Server.start(t, ["--jwt-secret", "given"], {files});
     const ann = await Buyer.connect(server, `token=${signed("given")}&name=Bob`);

@@ -117,6 +117,25 @@ test("who asks again for an open checkout gets the same page and outcome", async
     assert.equal(await player.next(), "hears hat,1, [hat]");
 });
 
+test("a checkout outlasts a restart, and nobody pays again while a payment is on its way", async t => {
+    const {stripe, server, ann} = await openShop(t);
+    assert.equal(await ann.checkout("hat"), "cs_1");
+    const after_restart = async () => (await server.restart(), await Buyer.connect(server, "name=Ann"));
+    const again = await after_restart();
+    assert.equal(await again.checkout("hat"), "cs_1");
+    await stripe.client.checkout.sessions.retrieve("cs_1", {expand: ["payment_intent"]});
+    assert.deepEqual(stripe.lookups[0], stripe.lookups[1]);
+
+    const leaves_with = status => Object.assign(stripe.sessions.cs_1, {status: "complete", url: null, payment_intent: {status}});
+    leaves_with("processing");
+    assert.match(await (await after_restart()).ask("buy", "hat"), /refused purchase: a payment for it is already on its way$/);
+    leaves_with("requires_payment_method");
+    const last = await after_restart();
+    assert.equal(await last.checkout("hat"), "cs_2");
+    await stripe.deliver(stripe.paid("cs_2"));
+    assert.equal(await last.next(), "purchase | hat | 1");
+});
+
 test("a page whose time is over isn't given out again, and who pays on both is logged", async t => {
     const {stripe, server, ann} = await openShop(t), good = stripe.answer;
     stripe.answer = (response, session) => good(response, {...session, expires_at: 1});
