@@ -1,12 +1,12 @@
-// What it costs to reach a row: as classic BASIC does, which knows it (road 0); through an Operation (1); and as a
-// script does, with the binder and the refusals before that (2).
+// What it costs to reach a row: as classic BASIC does, which knows it (road 0); through the rows of an operation (1);
+// and as a script does, with the binder and the refusals before that (2).
 #include <benchmark/benchmark.h>
 
 #include "vorexcore/host/equipment.h"
-#include "vorexcore/host/operation.h"
 #include "vorexcore/media/default_answers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/ops/operation.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
 
@@ -28,8 +28,8 @@ void call(benchmark::State& state, const char* name, const std::vector<Operand>&
     program.world->enable_sprite(program.slot, 1, {});
     const auto context = ExecContext::make(program, nullptr, "main");
     const ExecContext::Running running(*context);
-    const Operation& operation = *find_operation(name);
-    const Statement& row = operation.choose(arguments);
+    const ops::StatementRows& rows = *ops::find_rows(name);
+    const Statement& row = rows.choose(arguments);
     const ops::OpSpec& spec = *ops::find_op(name);
     std::vector<std::size_t> places;
     for (const Operand& argument : arguments) places.push_back(*spec.find(text_of(argument.name)));
@@ -39,7 +39,7 @@ void call(benchmark::State& state, const char* name, const std::vector<Operand>&
         if (road == 0) {
             run_statement(row, arguments, *context);
         } else if (road == 1) {
-            operation.run(arguments, *context);
+            rows.run(arguments, *context);
         } else {
             ops::OpArgs bound(spec);
             for (std::size_t i = 0; i < places.size(); ++i) bound.set(places[i], arguments[i].given);

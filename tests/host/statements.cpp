@@ -76,5 +76,20 @@ TEST(Statements, RunWithEachArgumentEvaluatedOnce) {
     EXPECT_EQ(game.text_settings().background, 9u);
 }
 
+TEST(Statements, ThatAreEagerEvaluateEveryArgumentBeforeTheyRefuseOne) {
+    TestBasic game;
+    EXPECT_THAT(game.run("seen = 0\nFUNCTION Touch\nseen = 1\nEND FUNCTION\nCREATE LAYER 999, Touch(), 1"),
+                testing::StartsWith("CREATE LAYER: "));
+    EXPECT_EQ(game["SEEN"], "1");
+}
+
+TEST(Statements, FlipOnEitherAxis) {
+    TestBasic game;
+    ASSERT_EQ(game.run("NEWIMAGE 2, 2, 1, \"a\"\nSET SPRITE 1, 0, 0, \"a\" FLIPY"), "");
+    EXPECT_THAT(game.sent(), testing::HasSubstr("\"flip_y\":true"));
+    ASSERT_EQ(game.run("PUTIMAGE (0, 0), \"a\" FLIPY"), "");
+    EXPECT_THAT(game.sent(), testing::HasSubstr("\"flip_y\":true"));
+}
+
 }  // namespace
 }  // namespace vorex

@@ -7,11 +7,11 @@
 #include <thread>
 
 #include "vorexcore/exec/loader.h"
-#include "vorexcore/host/operation.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/media/default_answers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/world/sprite_world.h"
 #include "vorexrecord/json.h"
 
@@ -89,7 +89,7 @@ TestProgram::~TestProgram() { program.end(); }
 // ---- running ----
 
 GameValue TestProgram::operate(std::string_view operation, const Arguments& arguments) {
-    const Operation* found = find_operation(operation);
+    const ops::StatementRows* found = ops::find_rows(operation);
     if (!found) throw std::logic_error("there is no operation " + std::string(operation));
     std::vector<Operand> operands;
     for (const auto& [name, value] : arguments) {

@@ -9,7 +9,7 @@
 #include "vorexcore/basic2/values.h"
 #include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/roles.h"
-#include "vorexcore/host/operation.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex::basic2 {
@@ -60,7 +60,7 @@ Value close(HostCall& call) {
 }
 
 Value savetext(HostCall& call) {
-    static const Operation& save = *find_operation("savetext");
+    static const ops::StatementRows& save = *ops::find_rows("savetext");
     const vorex::Operand arguments[] = {{.name = Name::filename, .given = value_to_text(call[0])},
                                         {.name = Name::text, .given = value_to_text(call[1])}};
     save.run(arguments, context_of(call));

@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "vorexcore/exec/context.h"
-#include "vorexcore/host/operation.h"
 #include "vorexcore/ops/given.h"
 #include "vorexcore/ops/records.h"
 #include "vorexcore/ops/reshape.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/ops/table/families.h"
 
 namespace vorex::ops {
@@ -35,20 +35,15 @@ constexpr std::string_view order =
     "set_instrument_layer create_instrument_layer delete_instrument_layer delete_instrument apply_instrument "
     "loadinstruments saveinstruments setinstrumentwav instrumentmode ";
 
-const OpSpec& row_named(std::string_view name) {
-    using namespace table;
-    for (const auto family : {drawing, images, layers, sprites, shapes, events, media, music, instruments})
-        if (const auto row = std::ranges::find(family, name, &OpSpec::name); row != family.end()) return *row;
-    throw std::logic_error("no family has the operation " + std::string(name));
-}
-
 std::vector<OpSpec> gather() {
     std::vector<OpSpec> all;
     for (std::string_view rest = order; !rest.empty();) {
         const std::string_view name = rest.substr(0, rest.find(' '));
         rest.remove_prefix(name.size() + 1);
-        OpSpec& operation = all.emplace_back(row_named(name));
-        operation.rows = find_operation(name);
+        const OpSpec* row = table::find(name);
+        if (!row) throw std::logic_error("no family has the operation " + std::string(name));
+        OpSpec& operation = all.emplace_back(*row);
+        operation.rows = find_rows(name);
         if (!operation.rows) throw std::logic_error("no statement has the operation " + std::string(name));
         operation.reshape = find_reshape(name);
     }

@@ -15,11 +15,12 @@
 
 namespace vorex {
 class ExecContext;
-class Operation;
 class Program;
 }  // namespace vorex
 
 namespace vorex::ops {
+
+class StatementRows;
 
 struct OpSpec : Signature {
     std::string_view statement;              // "SET SPRITE": the statement of Vorex BASIC that it mirrors
@@ -29,7 +30,7 @@ struct OpSpec : Signature {
     std::string_view gives = {};             // what it answers, in a sentence; empty: nothing
 
     // Found by name when the table is first asked for.
-    const Operation* rows = nullptr;
+    const StatementRows* rows = nullptr;
     bool (*reshape)(OpArgs&, const Program&) = nullptr;
 };
 

@@ -3,9 +3,9 @@
 
 #include <memory>
 
-#include "vorexcore/host/operation.h"
 #include "vorexcore/host/pictures/memory_buffer.h"
 #include "vorexcore/host/scenes.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/script/helper.h"
 
 namespace vorex::script {
@@ -14,7 +14,7 @@ namespace {
 using enum ops::ParamKind;
 
 Answer frame(HelperCall& call) {
-    static const Operation &begin = *find_operation("begin_frame"), &end = *find_operation("end_frame");
+    static const ops::StatementRows &begin = *ops::find_rows("begin_frame"), &end = *ops::find_rows("end_frame");
     begin.run({}, call.context);
     if (call.context.stopped()) return 0;
     return call.caller.open_block([&context = call.context] { end.run({}, context); });

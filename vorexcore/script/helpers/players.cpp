@@ -1,9 +1,9 @@
 // What lies behind vorex.me, vorex.host and vorex.players; and the store.
 #include <fmt/format.h>
 
-#include "vorexcore/host/operation.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/player_objects.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/records/purchases.h"
 #include "vorexcore/script/helper.h"
 #include "vorexcore/script/output.h"
@@ -72,7 +72,7 @@ Answer purchases(HelperCall& call) {
 }
 
 /// The statement of the helper's name.
-Answer statement(HelperCall& call) { return find_operation(call.name)->run({}, call.context); }
+Answer statement(HelperCall& call) { return ops::find_rows(call.name)->run({}, call.context); }
 
 constexpr ops::OpParam record{"record", Text, "\"me\", \"host\", \"player\" with a slot, or \"players\".", required};
 constexpr ops::OpParam slot{"slot", Number, "The player's."};

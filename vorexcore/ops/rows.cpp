@@ -1,15 +1,18 @@
-#include "vorexcore/host/operation.h"
+#include "vorexcore/ops/rows.h"
 
 #include <algorithm>
 #include <map>
 
-#include "vorexcore/host/required_arguments.h"
+#include "vorexcore/ops/table/families.h"
 
-namespace vorex {
+namespace vorex::ops {
 
 static std::size_t bit(Name name) { return static_cast<std::size_t>(name); }
 
-Operation::Operation(std::vector<const Statement*> rows) : required_names(required_arguments(rows.front()->operation)) {
+StatementRows::StatementRows(std::vector<const Statement*> rows) {
+    if (const OpSpec* operation = table::find(rows.front()->operation))
+        for (const OpParam& parameter : operation->parameters)
+            if (parameter.required) required_names.push_back(parameter.slot);
     for (const Statement* row : rows) {
         if (row->only.empty()) {
             if (!general) general = row;  // later ones are other spellings of classic BASIC
@@ -24,7 +27,7 @@ Operation::Operation(std::vector<const Statement*> rows) : required_names(requir
     for (const Name name : required_names) not_general.reset(bit(name));
 }
 
-const Statement& Operation::choose(std::span<const Operand> arguments) const {
+const Statement& StatementRows::choose(std::span<const Operand> arguments) const {
     if (arguments.size() <= required_names.size()) return *general;
     for (const Special& special : specials) {
         const auto is_taken = [&](const Operand& argument) { return special.takes[bit(argument.name)]; };
@@ -33,7 +36,7 @@ const Statement& Operation::choose(std::span<const Operand> arguments) const {
     return *general;
 }
 
-bool Operation::accepts(const Statement& row, std::span<const Operand> arguments, ExecContext& context) const {
+bool StatementRows::accepts(const Statement& row, std::span<const Operand> arguments, ExecContext& context) const {
     if (context.drawing.memory_buffer && row.unbuffered) {
         context.report(Report::memorybuffer_statement, {row.name});
         return false;
@@ -54,27 +57,27 @@ bool Operation::accepts(const Statement& row, std::span<const Operand> arguments
     return true;
 }
 
-GameValue Operation::run(std::span<const Operand> arguments, ExecContext& context) const {
+GameValue StatementRows::run(std::span<const Operand> arguments, ExecContext& context) const {
     const Statement& row = choose(arguments);
     if (context.stopped() || !accepts(row, arguments, context)) return GameValue::unset();
     return run_statement(row, arguments, context);
 }
 
-std::span<const Operation> all_operations() {
-    static const auto operations = [] {
+std::span<const StatementRows> all_rows() {
+    static const auto rows = [] {
         std::map<std::string_view, std::vector<const Statement*>> by_name;
         for (const Statement* row : all_statements()) by_name[row->operation].push_back(row);
-        std::vector<Operation> all;
-        for (auto& [name, rows] : by_name) all.emplace_back(std::move(rows));
+        std::vector<StatementRows> all;
+        for (auto& [name, group] : by_name) all.emplace_back(std::move(group));
         return all;
     }();
-    return operations;
+    return rows;
 }
 
-const Operation* find_operation(std::string_view name) {
-    const auto all = all_operations();
-    const auto found = std::ranges::lower_bound(all, name, {}, &Operation::name);
+const StatementRows* find_rows(std::string_view name) {
+    const auto all = all_rows();
+    const auto found = std::ranges::lower_bound(all, name, {}, &StatementRows::name);
     return found != all.end() && found->name() == name ? &*found : nullptr;
 }
 
-}  // namespace vorex
+}  // namespace vorex::ops

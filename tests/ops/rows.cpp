@@ -2,12 +2,13 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
-#include "vorexcore/host/operation.h"
+#include "vorexcore/ops/operation.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
 
-namespace vorex {
+namespace vorex::ops {
 namespace {
 
 using testing::HasSubstr;
@@ -20,7 +21,8 @@ TEST(Operations, EveryRowBearsWhateverItIsGiven) {
                                 GameValue::make<Range>(Components{0, 0}, Components{2, 2}),
                                 make_list({}),
                                 make_object({{"a", 1}})};
-    for (const Operation& operation : all_operations()) {
+    for (const StatementRows& operation : all_rows()) {
+        if (!find_op(operation.name())) continue;
         SCOPED_TRACE(operation.name());
         const auto side = operation.name() == "pause" ? TestBasic::on_server : TestBasic::alone;  // needs no key there
         TestBasic bare(side);
@@ -40,7 +42,7 @@ TEST(Operations, EveryRowBearsWhateverItIsGiven) {
 
 TEST(Operations, ChooseEveryRowThatHasArgumentsOfItsOwn) {
     for (const Statement* row : all_statements()) {
-        const Operation& operation = *find_operation(row->operation);
+        const StatementRows& operation = *find_rows(row->operation);
         std::vector<Operand> arguments;
         for (const Name name : operation.required()) arguments.push_back({.name = name});
         EXPECT_TRUE(operation.choose(arguments).only.empty()) << row->name;
@@ -86,9 +88,9 @@ TEST(Operations, OnlyDrawIntoAnOpenMemoryBuffer) {
     TestBasic game;
     game.define("SCRIPT", 0, [](ExecContext& context, std::vector<GameValue>) {
         const Operand at[] = {{.name = Name::at, .given = coordinate(1, 1)}};
-        find_operation("pset")->run(at, context);
+        find_rows("pset")->run(at, context);
         EXPECT_FALSE(context.stopped());
-        return find_operation("reset_layers")->run({}, context);
+        return find_rows("reset_layers")->run({}, context);
     });
     EXPECT_THAT(game.run("BEGIN MEMORYBUFFER \"m\", 4, 4\nx = Script()\nEND MEMORYBUFFER"),
                 HasSubstr("RESET LAYERS is not allowed inside a MEMORYBUFFER block"));
@@ -106,20 +108,5 @@ TEST(Operations, LoadPatternsWithExpressionsBeforeAnyBasicHasRun) {
     EXPECT_EQ(game.sprite(7).tag, "n7");
 }
 
-TEST(Statements, ThatAreEagerEvaluateEveryArgumentBeforeTheyRefuseOne) {
-    TestBasic game;
-    EXPECT_THAT(game.run("seen = 0\nFUNCTION Touch\nseen = 1\nEND FUNCTION\nCREATE LAYER 999, Touch(), 1"),
-                StartsWith("CREATE LAYER: "));
-    EXPECT_EQ(game["SEEN"], "1");
-}
-
-TEST(Statements, FlipOnEitherAxis) {
-    TestBasic game;
-    ASSERT_EQ(game.run("NEWIMAGE 2, 2, 1, \"a\"\nSET SPRITE 1, 0, 0, \"a\" FLIPY"), "");
-    EXPECT_THAT(game.sent(), HasSubstr("\"flip_y\":true"));
-    ASSERT_EQ(game.run("PUTIMAGE (0, 0), \"a\" FLIPY"), "");
-    EXPECT_THAT(game.sent(), HasSubstr("\"flip_y\":true"));
-}
-
 }  // namespace
-}  // namespace vorex
+}  // namespace vorex::ops

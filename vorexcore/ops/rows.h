@@ -1,6 +1,6 @@
-// The one entry through which a language runs statements with values.
+// The one entry through which a language runs statements with values. It checks no kinds: that is call_op's part.
 //
-//     static const Operation& move = *find_operation("move_sprite");
+//     static const StatementRows& move = *find_rows("move_sprite");
 //     const Operand arguments[] = {{.name = Name::id, .given = 5}, {.name = Name::at, .given = place}};
 //     move.run(arguments, context);
 #pragma once
@@ -11,15 +11,15 @@
 
 #include "vorexcore/host/statement.h"
 
-namespace vorex {
+namespace vorex::ops {
 
 /// The rows that share one operation's name. It never changes, and serves every program and thread.
-class Operation {
+class StatementRows {
 public:
-    explicit Operation(std::vector<const Statement*> rows);
+    explicit StatementRows(std::vector<const Statement*> rows);
 
     std::string_view name() const { return general->operation; }
-    /// The arguments that it can't do without.
+    /// The arguments that it can't do without. Of a statement that is no operation, such as SAVETEXT, none is known.
     std::span<const Name> required() const { return required_names; }
 
     /// The row that these arguments mean: `set_sprite` with `meta` is SET SPRITE META.
@@ -42,8 +42,8 @@ private:
     NameSet not_general;  // what only a row that is `alone` knows
 };
 
-/// Null if there is none. It searches, so look an operation up once and keep it.
-const Operation* find_operation(std::string_view name);
-std::span<const Operation> all_operations();
+/// Null if there is none. It searches, so look them up once and keep them.
+const StatementRows* find_rows(std::string_view name);
+std::span<const StatementRows> all_rows();
 
-}  // namespace vorex
+}  // namespace vorex::ops
