@@ -63,6 +63,8 @@ TEST_F(World, NumbersAreGivenOutOnce) {
     EXPECT_EQ(world.enable_sprite(1, 1, {}), SpriteWorld::Enabled::WAS_THERE);
     EXPECT_TRUE(world.disable_sprite(1, 1));
     EXPECT_TRUE(world.may_change(0, 1));
+    EXPECT_TRUE(world.disable_sprite(0, 2));
+    EXPECT_EQ(world.reserve_free_slot(0), 3u);  // not yet one whose sprite players may still see
     while (world.reserve_free_slot(3)) {}
     EXPECT_EQ(world.next_free_sprite(), std::nullopt);
     world.disable_sprite(3, 77);

@@ -14,6 +14,7 @@ void TakenNumbers::set(SpriteId id, bool taken) {
     if (bool(word & bit) == taken) return;
     word ^= bit;
     taken_count += taken ? 1 : -1;
+    if (taken && id == cursor) cursor = id + 1 == end ? first : id + 1;
 }
 
 std::optional<SpriteId> TakenNumbers::next() {
@@ -243,7 +244,6 @@ std::optional<SpriteId> SpriteWorld::spawn_particle(ProgramSlot program, const P
     const std::scoped_lock held(lock);
     const auto id = world->particle_numbers.next();
     if (!id) return {};
-    world->particle_numbers.pass();
     Sprite& sprite = world->create(program, *id);
     SpriteState& state = sprite.state;
     state.image = values.image;

@@ -172,10 +172,9 @@ public:
     bool covers(SpriteId id) const { return id >= first && id < end; }
     void set(SpriteId id, bool taken);
     std::size_t count() const { return taken_count; }
-    /// The first free number from the cursor on, round the end if need be. The cursor moves onto it.
+    /// The first free number behind the one that was found and taken last, round the end if need be. So a number rests
+    /// once it is free: players may yet have to hear that its last sprite is gone.
     std::optional<SpriteId> next();
-    /// The next search begins behind the number found last.
-    void pass() { cursor = cursor + 1 == end ? first : cursor + 1; }
 
 private:
     SpriteId first, end;
