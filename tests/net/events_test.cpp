@@ -26,6 +26,21 @@ TEST(Events, reachTheClientsThatTheyName) {
     });
 }
 
+TEST(Events, ofAProgramForItsOwnPlayerAreNeverLost) {
+    Party party("", {"FOR i = 1 TO 11000\nEVENT CLIENT ME.SLOT \"One\"\nNEXT\nEVENT CLIENT ME.SLOT \"Done\""});
+    party.join("Ann");
+    static_assert(Outbox::max_messages < 11'000);
+    const auto begun = party.begin(1, 0);
+    std::size_t count = 0;
+    for (bool done = false; !done;) {
+        const auto batch = party.client(1).outbox->take();
+        for (std::size_t at = 0; (at = batch.bytes().find("One", at)) != std::string_view::npos; ++at) ++count;
+        done = batch.bytes().find("Done") != std::string_view::npos;
+    }
+    EXPECT_EQ(count, 11'000u);
+    party.finish(begun);
+}
+
 constexpr const char* echo = R"(SUB Echo(what)
     EVENT CLIENT ME.SLOT "Got" (what)
 END SUB

@@ -87,6 +87,9 @@ TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {
     EXPECT_EQ(heard(ann), "Batch [MoveSprite 8 (50, 50)] [MoveSprite 9 (60, 50)]; SpriteStateUpdate 8 (42, 50)");
     EXPECT_EQ(heard(bob), "Batch [MoveSprite 8 (60, 50)] [MoveSprite 9 (60, 50)]; SpriteStateUpdate 8 (52, 50)");
 
+    for (const SpriteId sprite : {8, 9}) state.relay(0, {C::SetSprite{.id = sprite, .x = 52, .y = 50}});  // on no layer
+    EXPECT_EQ(heard(ann), "SetSprite 8 (42, 50); SetSprite 9 (52, 50)");
+
     state.set_room(1, "blue");
     EXPECT_EQ(heard(ann), "SetSprite 7 (40, 50)");
     state.set_player_scroll(1, 0, 0, 0);

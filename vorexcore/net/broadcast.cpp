@@ -28,15 +28,29 @@ void NetState::send_client_signal(const Address& to, OutboundMessage::ClientSign
     broadcast(to, {std::move(signal)});
 }
 
+void NetState::wait_for_client(ProgramSlot slot, const std::stop_token& stop) const {
+    std::shared_ptr<Outbox> outbox;
+    {
+        std::shared_lock hold(lock);
+        if (const Player* player = find(slot)) outbox = player->outbox;
+    }
+    if (outbox) outbox->wait_for_room(stop);
+}
+
 // ---- places as each player sees them ----
 
 namespace {
 
-/// The layers of the sprites that a command moves. The world is asked before any lock is taken.
+/// The layers of the sprites that a command places without naming one. The world is asked before any lock is taken.
 void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<SpriteId, std::uint8_t>& layers) {
+    const auto note = [&](SpriteId id) {
+        const auto sprite = world.sprite_state(id);
+        layers[id] = sprite ? sprite->layer : 0;
+    };
     if (const auto* move = command.value.get_if<C::MoveSprite>()) {
-        const auto sprite = world.sprite_state(move->id);
-        layers[move->id] = sprite ? sprite->layer : 0;
+        note(move->id);
+    } else if (const auto* set = command.value.get_if<C::SetSprite>()) {
+        if (!set->layer) note(set->id);
     } else if (const auto* batch = command.value.get_if<C::Batch>()) {
         for (const auto& inner : batch->commands) note_layers(inner, world, layers);
     }
@@ -52,11 +66,14 @@ void take_off(const Offsets& offsets, std::uint8_t layer, auto& placed) {
 
 template <class Offsets>
 void shift(GfxCommand& command, const Offsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
+    const auto layer_of = [&](SpriteId sprite) {
+        const auto found = layers.find(sprite);
+        return found == layers.end() ? std::uint8_t(0) : found->second;
+    };
     if (auto* move = command.value.get_if<C::MoveSprite>()) {
-        const auto layer = layers.find(move->id);
-        take_off(offsets, layer == layers.end() ? 0 : layer->second, *move);
+        take_off(offsets, layer_of(move->id), *move);
     } else if (auto* set = command.value.get_if<C::SetSprite>()) {
-        take_off(offsets, set->layer.value_or(0), *set);
+        take_off(offsets, set->layer ? *set->layer : layer_of(set->id), *set);
     } else if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
         for (auto& one : update->updates) take_off(offsets, one.layer.value_or(0), one);
     } else if (auto* batch = command.value.get_if<C::Batch>()) {

@@ -50,6 +50,7 @@ void signal(ExecContext& context, const EventCall& event, const Address& to,
         signal.args.push_back(std::move(*wire));
     }
     NetState& net = *context.program.net;
+    if (to.kind == Address::player && to.slot == context.program.slot) net.wait_for_client(to.slot, context.stopping);
     if (!waits_for) return net.send_client_signal(to, std::move(signal));
     signal.reply_token = net.register_pending(*waits_for, true);
     const std::uint64_t id = *signal.reply_token;

@@ -143,6 +143,8 @@ public:
     void broadcast(const Address& to, const OutboundMessage& message);
     /// An event for clients. Shared data that has changed goes first, so that its handler sees what it speaks of.
     void send_client_signal(const Address& to, OutboundMessage::ClientSignal signal);
+    /// For what a program tells its own player, which must not be lost: waits until they have read most of it.
+    void wait_for_client(ProgramSlot slot, const std::stop_token& stop) const;
     /// Sends what a program does with sprites and shaders to all who see it. Answers what is left of the command, which
     /// concerns the program's own player alone.
     std::optional<GfxCommand> relay(ProgramSlot program, GfxCommand command);

@@ -13,7 +13,7 @@ SlotBridge::SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::sha
     : net(std::move(net)), slot(slot), client(std::move(client)), program_stop(std::move(program_stop)) {}
 
 void SlotBridge::wait_for_client() {
-    if (client && client->is_crowded()) channel_blocking([this] { client->wait_for_room(program_stop); });
+    if (client) client->wait_for_room(program_stop);
 }
 
 Result<> SlotBridge::send(GfxCommand command) {
@@ -34,6 +34,7 @@ Result<GfxEvent> SlotBridge::send_blocking(GfxCommand command, const std::stop_t
 
 GfxEvent SlotBridge::wait_for_line(GfxCommand request, const std::stop_token& stop) {
     const auto line = std::make_shared<Queue<GfxEvent>>(1);
+    wait_for_client();
     {
         std::lock_guard hold(lock);  // the client answers in the order in which it was asked
         line_waits.push_back(line);

@@ -1,5 +1,6 @@
 #include "vorexcore/net/wire/outbox.h"
 
+#include "vorexchannel/wait.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
@@ -32,8 +33,11 @@ Outbox::Put Outbox::put_or_warn(SharedMessage message) {
 }
 
 void Outbox::wait_for_room(const std::stop_token& stop) {
-    std::unique_lock lock(mutex);
-    emptied.wait(lock, stop, [this] { return closing || gone || !is_crowded(); });
+    if (!is_crowded()) return;
+    channel_blocking([&] {
+        std::unique_lock lock(mutex);
+        emptied.wait(lock, stop, [this] { return closing || gone || !is_crowded(); });
+    });
 }
 
 void Outbox::put_join_message(SharedMessage message) {

@@ -32,7 +32,6 @@ public:
 
     /// For the player's own program, which must lose nothing: it waits while the box is more than half full. The other
     /// half is left to what others send. A close or the stop ends the wait.
-    bool is_crowded() const { return count >= max_messages / 2 || bytes >= max_bytes / 2; }
     void wait_for_room(const std::stop_token& stop);
 
     /// A new box is held: what is put into it waits until `release`. Only join messages go out meanwhile, so a
@@ -62,6 +61,7 @@ public:
     Batch take();
 
 private:
+    bool is_crowded() const { return count >= max_messages / 2 || bytes >= max_bytes / 2; }
     void wake_after(std::unique_lock<std::mutex>& lock);
 
     mutable std::mutex mutex;
