@@ -87,13 +87,24 @@ TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {
     EXPECT_EQ(heard(ann), "Batch [MoveSprite 8 (50, 50)] [MoveSprite 9 (60, 50)]; SpriteStateUpdate 8 (42, 50)");
     EXPECT_EQ(heard(bob), "Batch [MoveSprite 8 (60, 50)] [MoveSprite 9 (60, 50)]; SpriteStateUpdate 8 (52, 50)");
 
-    for (const SpriteId sprite : {8, 9}) state.relay(0, {C::SetSprite{.id = sprite, .x = 52, .y = 50}});  // on no layer
-    EXPECT_EQ(heard(ann), "SetSprite 8 (42, 50); SetSprite 9 (52, 50)");
+    for (const SpriteId sprite : {8, 9}) state.relay(0, {C::SetSprite{sprite}});  // which says no layer
+    EXPECT_EQ(heard(ann), "SetSprite 8 (42, 50); SetSprite 9 (50, 50)");
 
     state.set_room(1, "blue");
     EXPECT_EQ(heard(ann), "SetSprite 7 (40, 50)");
     state.set_player_scroll(1, 0, 0, 0);
     EXPECT_EQ(heard(ann), "Batch [MoveSprite 7 (50, 50)] [MoveSprite 8 (52, 50)]");
+}
+
+TEST_F(Seeing, ofTwoThreadsWhoeverTellsLastTellsHowTheSpriteIs) {
+    place(0, 1, "");
+    world.move_sprite(0, 1, 60, 50);
+    state.relay(0, {C::MoveSprite{1, 55, 50}});
+    state.relay(0, {C::DisableSprite{1}});
+    EXPECT_EQ(heard(ann), "MoveSprite 1 (60, 50); DisableSprite 1; SetSprite 1 (60, 50)");
+    world.disable_sprite(0, 1);
+    state.relay(0, {C::SetSprite{1}});
+    EXPECT_EQ(heard(ann), "");
 }
 
 TEST_F(Seeing, aBatchIsCutByRoomAndItsRestLeftToTheProgramsOwnPlayer) {
@@ -126,9 +137,9 @@ TEST_F(Seeing, aNewcomerGetsWhatAllSeeAndThenWhatTheirRoomHas) {
     state.send_layer_command("_global", {C::CreateLayer{1}});
 
     const ProgramSlot slot = state.add_player({}, cem.outbox).value();
-    state.relay(0, {C::MoveSprite{1, 60, 60}});  // while the player joins
+    world.move_sprite(0, 1, 60, 60), state.relay(0, {C::MoveSprite{1, 60, 60}});  // while the player joins
     state.send_join_messages(slot);
-    EXPECT_EQ(heard(cem), "SetSprite 1 (50, 50); CreateShader; CreateLayer 1; SetSpriteShader; MoveSprite 1 (60, 60)");
+    EXPECT_EQ(heard(cem), "SetSprite 1 (60, 60); CreateShader; CreateLayer 1; SetSpriteShader; MoveSprite 1 (60, 60)");
     state.set_room(slot, "red");
     EXPECT_EQ(heard(cem), "SetSprite 2 (50, 50); SetSpriteShader");
 }

@@ -119,16 +119,50 @@ std::optional<SpriteId> sprite_of(const GfxCommand& command) {
     return sprite;
 }
 
+/// Gives a command what the sprite is like now, where another thread of its program has changed it meanwhile.
+void bring_up_to_date(GfxCommand& command, const C::SetSprite& now) {
+    if (auto* move = command.value.get_if<C::MoveSprite>()) {
+        move->x = now.x, move->y = now.y;
+    } else if (command.value.is_any<C::ShowSprite, C::HideSprite>()) {
+        command = now.visible ? GfxCommand(C::ShowSprite{now.id}) : GfxCommand(C::HideSprite{now.id});
+    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
+        const auto take = [&](auto C::SetSprite::*member) {
+            if (set->*member) set->*member = now.*member;
+        };
+        set->x = now.x, set->y = now.y, set->texture = now.texture, set->visible = now.visible;
+        set->flip_x = now.flip_x, set->flip_y = now.flip_y;
+        take(&C::SetSprite::frame), take(&C::SetSprite::alpha), take(&C::SetSprite::rotate);
+        take(&C::SetSprite::rotate_origin), take(&C::SetSprite::origin), take(&C::SetSprite::bbox);
+        take(&C::SetSprite::elevation), take(&C::SetSprite::layer), take(&C::SetSprite::z_order);
+        if (!set->scale_to) take(&C::SetSprite::scale);
+    }
+}
+
 bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle && sprite < SpriteWorld::first_local; }
 
 }  // namespace
+
+void NetState::tell_of_sprite(SpriteId sprite, GfxCommand command) {
+    const std::lock_guard in_order(telling);
+    const auto audience = world->sprite_audience(sprite);
+    if (command.value.get_if<C::DisableSprite>()) {
+        send_graphics(all_in(""), command);
+        if (audience) show_sprite(all_in(audience->room), sprite);  // the number has a new one already
+        return;
+    }
+    const auto now = world->set_sprite_record(sprite);
+    if (now)
+        bring_up_to_date(command, *now);
+    else if (command.value.is_any<C::EnableSprite, C::SetSprite>())
+        return;
+    send_graphics(all_in(audience ? audience->room : ""), command);
+}
 
 std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command) {
     if (const auto sprite = sprite_of(command)) {
         if (is_particle(*sprite) && !config.particles)
             return program == host_slot ? std::nullopt : std::optional(std::move(command));
-        auto audience = world->sprite_audience(*sprite);
-        send_graphics(all_in(audience ? std::move(audience->room) : ""), command);
+        tell_of_sprite(*sprite, std::move(command));
         return {};
     }
     if (command.value.get_if<C::DefinePattern>()) {  // or players would be told of patterns that they don't know

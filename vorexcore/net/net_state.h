@@ -186,6 +186,9 @@ private:
     bool is_shared(SpriteId sprite, const Audience& audience) const;
     /// Each player is told places as they see them. `only`: nobody else gets it.
     void send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only = {});
+    /// What a program has done with a sprite. When its threads change one at the same time, whoever tells last tells
+    /// how it is.
+    void tell_of_sprite(SpriteId sprite, GfxCommand command);
     /// The whole of a sprite, for players who didn't see it before.
     void show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only = {});
     std::vector<SharedMessage> step_messages(const StepResult& step, const std::vector<bool>& seen,
@@ -200,7 +203,8 @@ private:
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
     SharedFields host_fields;
 
-    // Taken in this order. Neither is held while the world is asked.
+    // Taken in this order. Only the first is held while the world is asked.
+    std::mutex telling;  // from asking how a sprite is, or who sees it, until players have been told
     std::mutex sending;  // keeps messages about the shared data in order
     mutable std::shared_mutex lock;
 

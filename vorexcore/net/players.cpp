@@ -112,8 +112,11 @@ bool NetState::disconnect_player(ProgramSlot slot) {
 
 void NetState::remove_player(ProgramSlot slot) {
     disconnect_player(slot);
-    for (const auto& [sprite, audience] : world->remove_program(slot))
-        if (is_shared(sprite, audience)) send_graphics(all_in(audience.room), {C::DisableSprite{sprite}});
+    {
+        const std::lock_guard in_order(telling);
+        for (const auto& [sprite, audience] : world->remove_program(slot))
+            if (is_shared(sprite, audience)) send_graphics(all_in(audience.room), {C::DisableSprite{sprite}});
+    }
     Player removed;  // dies after the lock is let go
     {
         std::unique_lock hold(lock);

@@ -20,6 +20,7 @@ void NetState::show_sprite(const Audience& audience, SpriteId sprite, std::optio
 }
 
 void NetState::set_room(ProgramSlot slot, const std::string& room) {
+    std::unique_lock in_order(telling);
     const std::string before = player_room(slot);
     if (before == room) return;
 
@@ -63,10 +64,12 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
     if (is_apart(room))
         for (const SpriteId sprite : others_in(room)) show_sprite(all_in(""), sprite, slot);
     for (const auto& [sprite, in] : own) show_sprite(all_in(in), sprite);
+    in_order.unlock();
     changed(player_changes);
 }
 
 void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
+    const std::lock_guard in_order(telling);
     const auto audience = world->sprite_audience(sprite);
     const auto shown = world->display_record(sprite);
     if (!audience || !shown) return;
