@@ -31,10 +31,10 @@ public:
         struct stat status {};
         if (fstat(descriptor, &status) != 0) return errno;
         if (S_ISDIR(status.st_mode)) return EISDIR;
-        if (!S_ISREG(status.st_mode)) return EINVAL;  // a pipe would wait for ever
-        out.resize(static_cast<std::size_t>(status.st_size));
+        if (!S_ISREG(status.st_mode)) return EINVAL;               // a pipe would wait for ever
+        out.resize(static_cast<std::size_t>(status.st_size) + 1);  // the last byte shows that the end has come
         for (std::size_t at = 0;;) {
-            if (at == out.size()) out.resize(at + 1);  // it may have grown meanwhile
+            if (at == out.size()) out.resize(at + 1);  // it has grown meanwhile
             const ssize_t count = ::read(descriptor, out.data() + at, out.size() - at);
             if (count < 0 && errno == EINTR) continue;
             if (count < 0) return errno;
