@@ -5,6 +5,8 @@
 #include <regex>
 
 #include "running_server.h"
+#include "tests/support/folders.h"
+#include "tests/support/sanitizers.h"
 #include "vorexcore/server/players/tokens.h"
 #include "vorexcore/server/start/game_source.h"
 
@@ -102,6 +104,18 @@ TEST(Starting, failsWithALineAndIsNeverReady) {
         EXPECT_THAT(server.output(), AllOf(HasSubstr(line), Not(HasSubstr("ready for connections"))));
     }
 }
+
+#ifndef VOREX_SANITIZED
+TEST(Starting, saysThatItCannotHaveItsThreads) {
+    const auto game = make_folder_with({{"main.bas", stay}});
+    const std::string command = "ulimit -v 300000; '" + program_folder() + "/vorexnet-server' -s -a 127.0.0.1:0 '" +
+                                game.path().string() + "' 2>&1";
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> output(popen(command.c_str(), "r"), pclose);
+    char line[200] = "";
+    std::fgets(line, sizeof line, output.get());
+    EXPECT_THAT(line, StartsWith("Failed building the Runtime: "));
+}
+#endif
 
 TEST(Starting, fromAnArchiveRunsWhatWasPackedAndLeavesNothingBehind) {
     const auto game = make_folder_with({{"main.bas", "IMPORT \"lib/a..b.bas\"\n"}, {"lib/a..b.bas", greeter}});

@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <mutex>
+#include <system_error>
 #include <thread>
+#include <vector>
 
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/http/listener.h"
@@ -20,6 +23,19 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::string_view cannot_listen = "[HTTP] Management server error: ";
+
+/// What the server, the host's program and the first players need. Where the system grants fewer, one that is missing
+/// later would end the process without a word.
+Result<> check_threads() try {
+    constexpr int needed = 32;
+    std::mutex gate;
+    std::vector<std::jthread> threads;
+    const std::lock_guard closed(gate);  // until all are there
+    while (threads.size() < needed) threads.emplace_back([&] { const std::lock_guard pass(gate); });
+    return {};
+} catch (const std::system_error& fault) {
+    return Failure{std::string("Failed building the Runtime: no thread can be started: ") + fault.what()};
+}
 
 /// All that happens between the options and the open door.
 Result<> start_up(ServerState& state) {
@@ -58,6 +74,7 @@ Result<> run_server(std::span<const char* const> arguments, std::string_view str
     ServerState state;
     state.options = TRY(parse_args(arguments, read_environment()));
     if (state.options.help) return fmt::print("{}", usage_text()), Result<>{};
+    TRY(check_threads());
     TRY(start_up(state));
     open_shop(state, stripe_url);
     const bool is_setup_mode = !state.jwt.get();
