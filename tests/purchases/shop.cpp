@@ -147,14 +147,16 @@ TEST_P(Selling, ARevocationThatTheStoreFailsOnCountsAtItsNextDelivery) {
     }
 }
 
-TEST_P(Selling, APaymentThatWasTakenBackBeforeItsEventCameBuysNothingToKeep) {
+TEST_P(Selling, APaymentThatWasTakenBackBeforeItsEventCameBuysNothing) {
     open_shop();
     int count = 0;
-    for (const std::string type : {"charge.refunded", "charge.dispute.funds_withdrawn"}) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"charge.refunded", "hat"}, {"charge.refunded", "gems"}, {"charge.dispute.funds_withdrawn", "hat"}};
+    for (const auto& [type, product] : cases) {
         const std::string number = std::to_string(++count);
-        buy("hat");
+        buy(product);
         const std::string payment = R"("payment_intent": "pi_)" + number + '"';
-        EXPECT_EQ(deliver(type, type, "{" + payment + R"(, "amount": 5, "amount_refunded": 5})"), "200");
+        EXPECT_EQ(deliver(type + number, type, "{" + payment + R"(, "amount": 5, "amount_refunded": 5})"), "200");
         EXPECT_EQ(deliver("evt_" + number, completed, R"({"id": "cs_)" + number + "\", " + payment + "}"), "200");
         EXPECT_EQ(next(outcomes), "Purchase refunded");
     }
@@ -173,7 +175,9 @@ TEST_P(Selling, ABanksPaymentCountsWhenItHasArrived) {
     EXPECT_THAT(log, HasSubstr("async_payment_failed → user=ann product=gems txn=txn_2 → err"));
     deliver("evt_4", "checkout.session.async_payment_succeeded", first_session);
     EXPECT_THAT(outcomes.drain(), ElementsAre("async payment failed (declined / unavailable)", "paid"));
+    EXPECT_EQ(store->list_undelivered_for_user("ann")->size(), 1u);
     deliver("evt_5", "charge.refunded", full_refund);  // what has been used up can't be taken back
+    EXPECT_TRUE(store->list_undelivered_for_user("ann")->empty());
     EXPECT_THAT(game.drain(), ElementsAre("ann got gems"));
     EXPECT_EQ(purchases(), 1u);
 }

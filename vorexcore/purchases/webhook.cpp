@@ -67,8 +67,7 @@ Result<> checkout_paid(Handling& handling) {
     handling.step = "recording the purchase";
     handling.refusal = "recording the purchase failed";
 
-    if (sale.kind == ProductKind::NonConsumable && payment &&
-        TRY(shop.store->has_webhook_event(taken_back(*payment)))) {
+    if (payment && TRY(shop.store->has_webhook_event(taken_back(*payment)))) {
         handling.then = [&] { shop.deliver_outcome(sale.transaction_id, Failure{"Purchase refunded"}); };
         return handling.log("payment pi={} of user={} for product={} was taken back before; nothing is sold",
                             log_text(*payment), log_text(sale.user_id), log_text(sale.product_id));
@@ -103,15 +102,18 @@ Result<> checkout_failed(Handling& handling, const char* reason) {
 
 // ---- refunds and disputes ----
 
-/// Takes away the non-consumable that the event's payment has bought, if there is one.
+/// Takes away the non-consumable that the event's payment has bought, if there is one. Of consumables only those are
+/// lost that no program has heard of yet.
 Result<std::optional<PurchaseRow>> revoke(Handling& handling, const char* reason) {
     Shop& shop = handling.shop;
     const std::string& payment = *handling.event.payment_intent;
     const auto row = TRY(shop.store->revoke_non_consumable_by_payment_intent(payment));
-    if (row)
+    if (row) {
         handling.then = [&shop, row, reason] { shop.game.revoked(row->user_id, row->product_id, reason); };
-    else
+    } else {
         TRY(shop.store->record_webhook_event(taken_back(payment)));
+        TRY(shop.store->delete_undelivered_by_payment_intent(payment));
+    }
     return row;
 }
 

@@ -421,6 +421,13 @@ Result<bool> ServerStore::take_undelivered(std::string_view transaction_id) {
     return TRY(take_pending_checkout(undelivered(transaction_id))).has_value();
 }
 
+Result<> ServerStore::delete_undelivered_by_payment_intent(std::string_view payment_intent_id) {
+    return done("delete undelivered: ",
+                ask("DELETE FROM {pending_checkout_sessions} WHERE stripe_session_id IN "
+                    "(SELECT 'paid ' || transaction_id FROM {purchases} WHERE payment_intent_id = $1)",
+                    {payment_intent_id}));
+}
+
 Result<bool> ServerStore::record_webhook_event(std::string_view event_id) {
     const auto answer = TRY(
         ask("INSERT INTO {stripe_webhook_events} (event_id) VALUES ($1) ON CONFLICT (event_id) DO NOTHING", {event_id})

@@ -109,6 +109,8 @@ public:
     Result<std::vector<PendingCheckout>> list_undelivered_for_user(std::string_view user_id);  // oldest first
     /// False: it was taken before.
     Result<bool> take_undelivered(std::string_view transaction_id);
+    /// Drops those that were paid with it.
+    Result<> delete_undelivered_by_payment_intent(std::string_view payment_intent_id);
     /// False for an event that came before.
     Result<bool> record_webhook_event(std::string_view event_id);
     Result<bool> has_webhook_event(std::string_view event_id);
