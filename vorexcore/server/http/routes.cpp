@@ -143,7 +143,8 @@ void Router::complete(Response& response) const { response.headers.emplace_back(
 
 Response Router::guard_and_run(Request& request) const {
     if (request.method == "OPTIONS")
-        return {.headers = {{"access-control-allow-methods", "*"}, {"access-control-allow-headers", "*, authorization"}}};
+        return {
+            .headers = {{"access-control-allow-methods", "*"}, {"access-control-allow-headers", "*, authorization"}}};
     const Route* route = find(request, &request);
     if (!route) return serve_unrouted(state, request);
     // Anybody can have a body read, and a large one takes long and grows to thirty times its size.
