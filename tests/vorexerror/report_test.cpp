@@ -95,7 +95,7 @@ TEST(ParseMessage, GuessesFromWhatWasExpected) {
         {"3:5", "PRINT x", "EOI or statement", "There's something unexpected at the end of this line."},
         {"3:5", "PRINT x", "expression", "I was expecting a value or expression here."},
         {"3:5", "PRINT x", "expression, statement", "I don't recognize this as a valid statement."},
-        {"3:5", "PRINT x", "color, size", "I was expecting a comma here to separate values."},
+        {"3:5", "PRINT x", "color, size, or style", "I got confused by the syntax here."},
         {"3:5", "PRINT x", "nothing", "I got confused by the syntax here."},
         {"3:26", "USE NUMBER speed DEFAULT -2", "shader_default_value",
          "A shader setting's DEFAULT can't be negative."},
@@ -130,6 +130,14 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:13", "PRINT (1 + 2", after_value, "Looks like there's a missing closing parenthesis."},
         {"3:11", "x = MAX(1 2)", after_value, "I was expecting a comma here to separate values."},
         {"3:13", "WHILE x < 3 THEN", after_value, "There's something unexpected at the end of this line."},
+        {"3:16", "SET SPRITE 1, 2", after_value, "I was expecting a comma here to separate values."},
+        {"3:7", "IF a == 1 THEN", "primary", "This operator isn't known here."},
+        {"3:3", "a += 1", "lvalue_postfix", "This operator isn't known here."},
+        {"3:6", "SWAP a(0), a(1)", "lvalue_postfix", "This takes the names of variables, not an element or a field."},
+        {"3:11", "READ #1, p.x", "EOI", "This takes the names of variables, not an element or a field."},
+        {"3:25", "CALL TIMER a() EVERY 100", after_value + ", or time_unit", "I need a unit of time here."},
+        {"3:7", "CLOSE 1", "file_handle", "I need a file's number here."},
+        {"3:8", "x = 3 +", "primary", "I was expecting a value or expression here."},
         {"3:1", "' points", "ident", "A comment can't stand here."}};
     for (const auto& [place, code, expected, message] : cases)
         EXPECT_EQ(friendly_parse_message(parse_error(place, code, expected), {"a.bas", 7}).message, message) << code;
