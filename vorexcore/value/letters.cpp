@@ -28,6 +28,15 @@ std::string change_case(std::string_view text, Change change, CaseFunction chang
     return out;
 }
 
+constexpr std::uint64_t each = 0x0101010101010101;  // of eight bytes
+
+/// A 1 for each byte that goes on with a character.
+std::uint64_t continuing_bytes(const char* eight) {
+    std::uint64_t bytes;
+    std::memcpy(&bytes, eight, 8);
+    return bytes >> 7 & ~bytes >> 6 & each;
+}
+
 }  // namespace
 
 std::string upper_case(std::string_view text) { return change_case(text, capital_letter, icu::CaseMap::utf8ToUpper); }
@@ -36,15 +45,11 @@ std::string lower_case(std::string_view text) { return change_case(text, small_l
 
 std::size_t count_characters(std::string_view text) {
     // Eight bytes at once, each with a counter of its own that is emptied before it can overflow.
-    constexpr std::uint64_t each = 0x0101010101010101;
     std::size_t continuing = 0, at = 0;
     while (text.size() - at >= 8) {
         std::uint64_t counters = 0;
-        for (const std::size_t end = at + std::min<std::size_t>((text.size() - at) / 8, 255) * 8; at < end; at += 8) {
-            std::uint64_t eight;
-            std::memcpy(&eight, &text[at], 8);
-            counters += eight >> 7 & ~eight >> 6 & each;
-        }
+        for (const std::size_t end = at + std::min<std::size_t>((text.size() - at) / 8, 255) * 8; at < end; at += 8)
+            counters += continuing_bytes(&text[at]);
         continuing +=
             ((counters & 0x00FF00FF00FF00FF) + (counters >> 8 & 0x00FF00FF00FF00FF)) * 0x0001000100010001 >> 48;
     }
@@ -54,12 +59,8 @@ std::size_t count_characters(std::string_view text) {
 
 std::size_t byte_of_character(std::string_view text, std::size_t place) {
     std::size_t at = 0;
-    while (place >= 8 && text.size() - at >= 8) {  // most texts are plain ASCII: eight characters at once
-        std::uint64_t eight;
-        std::memcpy(&eight, &text[at], 8);
-        if (eight & 0x8080808080808080) break;
-        at += 8, place -= 8;
-    }
+    for (; place >= 8 && text.size() - at >= 8; at += 8)  // at most eight characters begin there
+        place -= 8 - (continuing_bytes(&text[at]) * each >> 56);
     for (; at < text.size(); ++at)
         if (!continues(text[at]) && place-- == 0) return at;
     return text.size();
