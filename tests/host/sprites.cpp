@@ -450,6 +450,8 @@ SET MUTATION rocks(1) BEHAVIOR "go", @speed = 3)"),
     EXPECT_EQ(game.run("SET MUTATION rocks(1) BEHAVIOR DELETE \"FALL\""), "");
     step(game);
     EXPECT_THAT(points(), ElementsAre(Place{50, 51}));
+    EXPECT_EQ(game.run("x = rocks(1)"), "");
+    EXPECT_EQ(game["X"], "Mutation[(50,51)]") << "the program has it back as it stands";
 }
 
 TEST(Shapes, ThatTheWorldMovesAreReadAsTheyStand) {
