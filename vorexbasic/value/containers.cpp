@@ -16,7 +16,7 @@ void ArrayCell::reserve_more(std::size_t count) {
 
     // A queue moves back to the start of its block. Unless that frees half of it, the block grows too.
     const bool mostly_free = front >= size;
-    if (front) std::memmove(static_cast<void*>(items - front), items, size * sizeof(Value));
+    if (front) std::memmove(static_cast<void*>(items - front), static_cast<const void*>(items), size * sizeof(Value));
     items -= front;
     capacity += std::exchange(front, 0);
     if (mostly_free && wanted <= capacity) return;

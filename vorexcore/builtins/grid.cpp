@@ -88,13 +88,13 @@ std::vector<Cell> find_path(const Grid& grid, Cell start, Cell end) {
         if (open.empty()) return {};
         const Cell cell = open.pop();
         if (cell == end) break;
-        for (std::uint8_t step = 0; step < std::size(steps); ++step) {
+        for (std::size_t step = 0; step < std::size(steps); ++step) {
             const Cell next{cell.x + steps[step].x, cell.y + steps[step].y};
             if (!grid.contains(next)) continue;
             const std::int32_t cost = costs[grid.place(cell)] + (step < 4 ? 10 : 14);
             if (cost >= costs[grid.place(next)] || !grid.open(next)) continue;
             costs[grid.place(next)] = cost;
-            came_by[grid.place(next)] = step;
+            came_by[grid.place(next)] = static_cast<std::uint8_t>(step);
             open.push({cost + guess(next), next});
         }
     }

@@ -74,7 +74,7 @@ std::size_t bytes_of(const Json& value) {
     if (const auto* list = list_of(value))
         for (const Json& element : *list) bytes += bytes_of(element);
     if (const auto* members = members_of(value))
-        for (const auto& [name, member] : *members) bytes += sizeof name + name.size() + bytes_of(member);
+        for (const auto& [name, member] : *members) bytes += sizeof(std::string) + name.size() + bytes_of(member);
     return bytes;
 }
 

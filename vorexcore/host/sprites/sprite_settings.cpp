@@ -154,8 +154,9 @@ private:
 
     bool behaviors() {
         auto choice = read_behavior_choice(call, "SET SPRITE BEHAVIOR");
-        if (choice) read.behaviors = *std::move(choice);
-        return bool(choice);
+        if (!choice) return false;
+        read.behaviors = *std::move(choice);
+        return true;
     }
 
     bool pattern() {
@@ -168,8 +169,9 @@ private:
             return false;
         }
         auto params = resolve_param_overrides(call, N::pattern_params, reporter);
-        if (params) read.pattern = {name, *std::move(params)};
-        return bool(params);
+        if (!params) return false;
+        read.pattern = {name, *std::move(params)};
+        return true;
     }
 
     bool parent() {
