@@ -1,8 +1,6 @@
 // What an author is told, and that nothing a game does keeps its program from ending.
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "tests/support/game.h"
 
 namespace vorex {
@@ -85,24 +83,9 @@ TEST(JavaScriptErrors, memoryHasItsLimit) {
     EXPECT_EQ(TestGame().play("main.js", "for (let i = 0; i < 100; i++) new Uint8Array(1e7);"), "");
 }
 
-/// Plays on a thread of its own, and is stopped at the end.
-struct Background {
+struct Background : BackgroundGame {
     explicit Background(std::string_view text)
-        : thread([this, text = std::string(text)] {
-              reported = game.play("main.js", "vorex.save_text('out.txt', '1');\n" + text);
-          }) {}
-    ~Background() {
-        game.program.kill();
-        thread.join();
-        EXPECT_EQ(reported, "");
-    }
-    bool has_saved(std::string_view text) const {
-        return eventually([&] { return game.file("out.txt") == text; });
-    }
-
-    TestGame game{TestGame::on_server};
-    std::string reported;
-    std::thread thread;
+        : BackgroundGame("main.js", "vorex.save_text('out.txt', '1');\n" + std::string(text)) {}
 };
 
 TEST(JavaScriptStops, reachWhateverTheGameDoes) {

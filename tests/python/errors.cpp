@@ -68,22 +68,8 @@ TEST(PythonErrors, aMainFileThatIsNoTextIsReported) {
     EXPECT_THAT(game.play("main.py", "\xff"), testing::MatchesRegex("PYTHON: Could not read main.py: .*game folder.*"));
 }
 
-/// Plays on a thread of its own, and is stopped at the end.
-struct Background {
-    explicit Background(const std::string& text)
-        : thread([this, text] { reported = game.play("main.py", preamble + text); }) {}
-    ~Background() {
-        game.program.kill();
-        thread.join();
-        EXPECT_EQ(reported, "");
-    }
-    bool has_saved(std::string_view text) const {
-        return eventually([&] { return game.file("out.txt") == text; });
-    }
-
-    TestGame game{TestGame::on_server};
-    std::string reported;
-    std::thread thread;
+struct Background : BackgroundGame {
+    explicit Background(const std::string& text) : BackgroundGame("main.py", preamble + text) {}
 };
 
 TEST(PythonStops, reachWhateverTheGameDoes) {

@@ -1,5 +1,7 @@
 #include "tests/support/game.h"
 
+#include <gtest/gtest.h>
+
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
@@ -23,6 +25,21 @@ std::string TestGame::play() {
 std::string TestGame::play(std::string_view main_file, std::string_view text) {
     add_file(main_file, text);
     return play();
+}
+
+BackgroundGame::BackgroundGame(std::string_view main_file, std::string_view text) {
+    game.add_file(main_file, text);
+    thread = std::thread([this] { reported = game.play(); });
+}
+
+BackgroundGame::~BackgroundGame() {
+    game.program.kill();
+    thread.join();
+    EXPECT_EQ(reported, "");
+}
+
+bool BackgroundGame::has_saved(std::string_view text) const {
+    return eventually([&] { return game.file("out.txt") == text; });
 }
 
 }  // namespace vorex

@@ -2,6 +2,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "tests/support/program.h"
 
@@ -19,6 +20,21 @@ public:
     /// `program.kill()` ends it. Answers what was reported, or why the game doesn't load. Once for each TestGame.
     std::string play();
     std::string play(std::string_view main_file, std::string_view text);
+};
+
+/// Plays on a thread of its own until it is destroyed. Then the game must end at once, without a report.
+class BackgroundGame {
+public:
+    BackgroundGame(std::string_view main_file, std::string_view text);
+    ~BackgroundGame();
+    /// Waits until the game has written this into out.txt; false if it never did.
+    bool has_saved(std::string_view text) const;
+
+    TestGame game{TestGame::on_server};
+
+private:
+    std::string reported;
+    std::thread thread;
 };
 
 }  // namespace vorex

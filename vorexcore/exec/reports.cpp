@@ -16,7 +16,6 @@ constexpr Row rows[] = {
     // program
     {Report::no_yield, "YIELD", "Program executed too many statements without yielding ({0} stmts since last yield)", {"This is not a loop — a loop yields by itself. Look for deep recursion, or a very long run of straight-line code, and put a `YIELD` where it repeats."}},
     {Report::python_halted, "*", "the program was halted"},
-    {Report::with_block_not_moved, "WITH PLAYER/CLIENT", "code-shipping WITH block wasn't hoisted at build time", {"This is a build-pipeline bug. Ensure the AST was constructed via build_ast(), which runs hoist_with_codeship_blocks() to rewrite these blocks into a synthetic SUB + EVENT CLIENT fire."}},
     {Report::boom, "BOOM", "{0}"},
     // operations
     {Report::operation_argument_missing, "*", "{0}() is missing its \"{1}\" argument"},
@@ -51,19 +50,10 @@ constexpr Row rows[] = {
     // database
     {Report::sql_null, "CALL SQL", "SQL \"{0}\" returned NULL for column `{1}` (row {2})", {"A missing {1} and a {1} of zero are different facts, and once I picked one for you there would be no way to tell them apart again. Three ways to say what you mean: give it a value in the query — IFNULL({1}, 0) AS {1}; declare it once in the block — NULLS {1} = 0; or keep them distinct — {1} IS NULL AS {1}Missing, which comes back as 1 or 0."}},
     {Report::sql_into_without_rows, "CALL SQL", "\"{0}\" returns no rows, so INTO has nothing to receive", {"Drop the INTO clause. After a write, SQLROWSAFFECTED and SQLLASTID hold the result."}},
-    {Report::sql_parameter_type, "*", "parameter {0} is NUMBER or STRING, not {1}"},
-    {Report::sql_default_kind, "*", "a SQL default or NULL value is a number or a string"},
-    {Report::sql_null_kind, "*", "nulls[{0}] is a number or a string"},
     // engine
     {Report::graphics_error, "*", "Graphics error in {0}: {1}", {"{2}"}},
-    {Report::screen_missing, "*", "Screen not initialized"},
-    {Report::frame_not_open, "*", "Not in a frame"},
-    {Report::window_closed, "*", "Window closed"},
-    {Report::answer_unexpected, "*", "Unexpected response to {0}: {1}"},
-    {Report::answer_unexpected_again, "*", "Unexpected response to {0} retry: {1}"},
     // font
     {Report::font_missing, "*", "Font '{0}' not found", {"Available fonts: {1}", "Load a font first with: LOADFONT \"path/to/font.ttf\", \"Name\""}},
-    {Report::builtin_font_broken, "*", "Built-in font '{0}' failed to parse: {1}", {"This is a bug in VorexCore itself — please report it"}},
     {Report::file_unreadable, "*", "Cannot read '{0}': {1}", {"Check that the font file path is correct", "Check that the file path is correct and the file exists"}},
     {Report::font_format, "LOADFONT", "Cannot use '{0}': {1}", {"Supported formats are TTF, OTF and WOFF2"}},
     // image
@@ -150,10 +140,7 @@ constexpr Row rows[] = {
     {Report::saved_pattern_missing, "SAVE PATTERN", "pattern \"{0}\" is not defined", {"Define it with a PATTERN block before saving it."}},
     {Report::saved_pattern_foreign, "SAVE PATTERN", "pattern \"{0}\" has a step written in another language, which cannot be saved as BASIC", {"Only patterns whose conditions, durations and names are BASIC can be saved."}},
     {Report::behavior_animates_twice, "*", "BEHAVIOR \"{0}\" has {1} ANIMATEs", {"A sprite shows one frame at a time, so only one ANIMATE can drive it — two would each overwrite the other's frame."}},
-    {Report::step_option_text, "*", "{0}(): {1} is text, or a function of the sprite's id"},
-    {Report::step_option_number, "*", "{0}(): {1} is a number, or a function of the sprite's id"},
     {Report::behavior_rate_range, "SET BEHAVIOR RATE", "{0} ticks per second is out of range ({1}..{2})", {"The default is 60. Try a lower rate for a calm title screen or a higher one for faster motion — but everything authored in ticks (velocities, ticksToLive) scales with it."}},
-    {Report::step_kind_unknown, "*", "{0} is not a pattern step"},
     // sprite
     {Report::sprite_missing, "*", "{0} queried sprite {1}, which doesn't exist", {"Guard with `IF SPRITEENABLED({1}) THEN ...` before reading its position. If this is an emitted particle, its TTL may have expired before the query — increase the TTL or use `BEVENT \"...\" SYNC` so the handler runs before cleanup."}},
     {Report::sprite_region_option, "*", "REGION applies only to PUTIMAGE", {"PUTIMAGE draws immediately and can crop its source; a retained sprite is one quad with no source rect. To draw part of a sheet, cut it into frames (NEWIMAGE ... SPRITESHEET or LOADIMG ... AS SPRITESHEET) and pick one with FRAME."}},
@@ -175,13 +162,11 @@ constexpr Row rows[] = {
     {Report::generator_result_kind, "*", "generator function \"{0}\" must return a string of MML notes, got {1}"},
     {Report::generator_result_empty, "*", "generator function \"{0}\" returned an empty string (did it RETURN its MML?)"},
     {Report::generator_steps, "*", "the generators of song \"{0}\" would make {1} steps, and they can make at most {2}: lower the REPEAT of the steps that play them"},
-    {Report::music_value_minimum, "*", "value must be at least {0} (got {1})"},
     {Report::music_setting_minimum, "*", "{0} must be at least {1} (got {2})"},
     {Report::track_instrument_range, "*", "INSTRUMENT must not be negative (got {0})"},
     {Report::track_channel_range, "*", "CHANNEL must be 1 to 16 (got {0})"},
     {Report::track_pan_range, "*", "PAN must be -1.0 to 1.0 (got {0})"},
     {Report::track_volume_range, "*", "VOLUME must be 0 to 100 (got {0})"},
-    {Report::arrangement_repeat_range, "*", "REPEAT must be at least 1 (got {0})"},
     {Report::song_not_in_bank, "*", "song \"{0}\" is not in the music bank"},
     {Report::arrangement_index_range, "*", "arrangement index {0} is out of range for song \"{1}\" ({2})"},
     {Report::song_pattern_exists, "*", "song \"{0}\" already has a pattern named \"{1}\""},
@@ -195,7 +180,6 @@ constexpr Row rows[] = {
     {Report::music_file_unreadable, "LOADMUSIC", "could not read {0}: {1}", {"Check the path is relative to your game folder and the file is in your bundle."}},
     {Report::music_file_invalid, "LOADMUSIC", "{0} {1}", {"Music banks are .vbm files written by the IDE's Music Editor."}},
     {Report::music_not_rendered, "LOADMUSIC", "{0}", {"Check the song name matches one in the bank; MUSICEXISTS() tells you."}},
-    {Report::song_field_kind, "*", "a song's `{0}` must be {1}"},
     {Report::music_bank_not_loaded, "*", "{0} could not be loaded: {1}"},
     {Report::music_bank_invalid, "*", "{0} is not a valid music bank: {1}"},
     {Report::music_text_invalid, "*", "not a valid music bank: {0}"},
@@ -232,7 +216,6 @@ constexpr Row rows[] = {
     {Report::event_slot_range, "*", "slot {0} is out of range (0..255)"},
     {Report::room_set_on_client, "SET ROOM", "SET ROOM can only be called from a player-server interpreter (or in single-player)", {"Wrap this in `IF ME.ISSERVER AND NOT ME.ISHOST THEN ... END IF` for multiplayer. The room move is an authoritative state change — the local-client interpreter would just stomp it."}},
     {Report::room_set_on_host, "SET ROOM", "SET ROOM is not legal on the host (slot 0)", {"The host is omnipresent across rooms. Author per-room sprites with `SET SPRITE n SYNC(\"RoomName\")` instead of trying to put the host in a room."}},
-    {Report::record_unknown, "*", "unknown record {0}"},
     {Report::player_number_range, "*", "there is no player {0}"},
     {Report::player_missing_single, "PLAYERS() assignment", "There is no player {0} in a single-player game", {"A single-player game has one player, slot {1}: write ME.<field> or PLAYERS({1}).<field>."}},
     // control flow
@@ -245,8 +228,6 @@ constexpr Row rows[] = {
     // files
     {Report::handle_in_use, "OPEN", "Handle #{0} is already open as {1}", {"Files, DATA blocks and databases share one handle space, so a number can only be one thing at a time. CLOSE it first, or use a different number."}},
     {Report::read_end_of_file, "READ", "End of file"},
-    {Report::handle_not_open, "READ", "Handle #{0} not open"},
-    {Report::data_block_not_writable, "PRINT #", "Cannot write to DATA block handle #{0}"},
     // declarations
     {Report::array_lower_bound, "*", "array '{0}' uses a lower bound of {1} — Vorex BASIC arrays are zero-based, so the lower bound must be 0", {"Use DIM arr(N) for N elements indexed 0..N-1, or be explicit with DIM arr(0 TO N). Non-zero lower bounds (e.g. `1 TO 5`) are not supported."}},
     {Report::dim_type_unknown, "DIM", "'{0}' is not a known type — '{0}' is not a built-in type and no `TYPE {0} ... END TYPE` is declared above this DIM", {"Declare the type with `TYPE name ... END TYPE` before using it in DIM, or use a built-in type (INTEGER, FLOAT, STRING, BOOLEAN, OBJECT, COORDINATE, MUTATION). Types must be defined before use, like SUBs."}},
@@ -281,12 +262,9 @@ constexpr Row rows[] = {
     {Report::polygon_target_not_mutation, "SET POLYGON", "{0} target '{1}' is not a mutation (got {2})", {"The BIND and UV targets must each hold a MUTATION — BIND's coords are the polygon's vertices, UV's are its per-vertex texture coordinates (0..1)."}},
     {Report::particle_uv_not_mutation, "EMITPARTICLE", "UV target '{0}' is not a mutation (got {1})", {"The UV target must hold a MUTATION: its coords are the polygon's per-vertex texture coordinates (0..1)."}},
     {Report::polygon_oneway_needs_collider, "SET POLYGON", "ONEWAY({0}) needs a collider — this shape isn't SOLID, so nothing collides with it", {"Add SOLID: SET POLYGON n SOLID BOX ONEWAY({0})."}},
-    {Report::mutation_point_count, "*", "this shape is bound or driven by a behavior, so it keeps its {0} points (given {1})"},
     {Report::polygon_frame, "SET POLYGON", "FRAME has no meaning on a polygon", {"A shape is drawn from its own points, not from a sheet, so it has no frames to pick. Animate it by moving the points (a BEHAVIOR, or SET MUTATIONPOINT), or give it a TEXTURE and animate the UVs."}},
     {Report::shape_bbox, "*", "BBOX takes four numbers or a 2-D Range, got {0}", {"BBOX(x1, y1, x2, y2), or a Range such as a LOADIMG … SLICES box, in 0-1 coordinates across the shape."}},
     {Report::polygon_not_bound, "SET POLYGON", "Polygon {0} isn't bound yet — you can't change how it looks with just modifiers", {"Bind a shape first with `SET POLYGON id BIND myShape`, then modify it. (SOLID, GHOST, BEHAVIOR and the pose modifiers work on an unbound slot; COLOR, FILL, TEXTURE, LAYER and ZORDER need something to draw.)"}},
-    {Report::shape_points_list, "*", "a shape is a list of (x, y) points"},
-    {Report::shape_points_kind, "*", "a shape is a list of (x, y) points, or another shape"},
     // map
     {Report::mapdata_needs_range, "FOR MAPDATA", "Expected range expression (x1,y1)-(x2,y2)"},
     {Report::map_array_not_global, "CREATE MAP", "{0} {1}: array must be globally scoped", {"DIM the array outside any SUB."}},
@@ -326,12 +304,10 @@ constexpr Row rows[] = {
     {Report::tiles_from_kind, "TILEMAP", "TILES FROM <expression>: expected an array, got {0}", {"The FROM expression must resolve to an array. For higher-D arrays use a partial index like `Rooms(level)` to get a 2D view."}},
     {Report::tiles_into_kind, "TILEMAP", "TILES INTO <expression>: expected an array, got {0}", {"The INTO target must resolve to a 2D integer array (or a partial-index view onto one)."}},
     {Report::tiles_into_shape, "TILEMAP", "TILES INTO target shape ({0}) doesn't match TILEMAP SIZE ({1}, {2})", {"The target slice must be exactly width × height, (x, y) like every array. For `INTO Rooms(0)` with SIZE w, h, declare Rooms as `DIM Rooms(R, w, h)`."}},
-    {Report::tiles_into_write, "TILEMAP", "TILES INTO: failed to write tile ({0}, {1}) into the target slice"},
     {Report::meta_from_not_global, "TILEMAP", "META FROM {0}: array must be globally scoped (declared outside any SUB)", {"DIM the metadata array at the top of main.bas, not inside a SUB."}},
     {Report::meta_from_kind, "TILEMAP", "META FROM <expression>: expected an array, got {0}", {"The FROM expression must resolve to a string array."}},
     {Report::meta_into_kind, "TILEMAP", "META INTO <expression>: expected a string array, got {0}", {"The INTO target must resolve to a 2D string array (or a partial-index view onto one)."}},
     {Report::meta_into_shape, "TILEMAP", "META INTO target shape ({0}) doesn't match TILEMAP SIZE ({1}, {2})"},
-    {Report::meta_into_write, "TILEMAP", "META INTO: failed to write meta cell ({0}, {1}) into the target slice"},
     {Report::update_map_not_mounted, "UPDATE MAP", "\"{0}\" has not been mounted on any screen layer yet", {"Call CREATE MAP \"name\" AS LAYER N before UPDATE MAP can push changes to the renderer."}},
     {Report::update_map_layer_name, "UPDATE MAP", "tile layer \"{0}\" not found on \"{1}\"", {"Use the AS \"name\" handle declared in the TILEMAP block, the numeric index, or LAYER N TO M for a range."}},
     {Report::update_map_range, "UPDATE MAP", "no tile-layer index in {0}..={1} on \"{2}\" is mounted on any screen layer", {"Range-form UPDATE MAP only refreshes mounted layers; widen the range, or mount the layers first via CREATE MAP."}},
@@ -360,11 +336,8 @@ constexpr Row rows[] = {
     // purchase
     {Report::purchase_on_server, "*", "IAP commands cannot be initiated from the server side in multiplayer.", {"Wrap this call in `IF ME.ISCLIENT THEN ... END IF`. The client initiates the purchase; the server-side interpreter reacts via the `purchase` event handler once the IAP server records the result."}},
     {Report::purchase_login_error, "*", "Login error: {0}"},
-    {Report::purchase_unexpected_reply, "*", "Unexpected response from system service"},
-    {Report::purchase_restore_failed, "*", "Restore failed"},
     {Report::purchase_restore_error, "*", "Restore error: {0}"},
     {Report::purchase_error, "*", "Purchase error: {0}"},
-    {Report::purchase_not_started, "PURCHASE NEW", "The purchase couldn't be started: {0}", {"Checkout opens in the system browser, so this fails when there's nothing to open it with — a machine with no browser handler, or a platform that sells through its own store instead (iOS and tvOS buy through StoreKit and never open a checkout page). Check that the `provider` in `iap.json` matches the platform you're running on, and that it points at a store that returns a checkout URL."}},
     // operands
     {Report::coordinate_expected, "*", "expected a coordinate (x, y), got {0}", {"Use the coordinate syntax: (x, y) — e.g. PSET (10, 20), 15", "Use the coordinate syntax: (x, y)"}},
     {Report::range_dimensions, "*", "range must have at least 2 components per side, got {0}-D start and {1}-D end", {"Use the 2-D range syntax: (x1, y1)-(x2, y2)"}},
@@ -431,14 +404,6 @@ constexpr Row rows[] = {
     {Report::bank_invalid, "*", "{0} is not a valid instrument bank: {1}"},
     {Report::bank_text_invalid, "*", "could not be read: {0}"},
     {Report::bank_key_not_number, "*", "instrument key \"{0}\" is not a number; instruments are addressed by number"},
-    // script options
-    {Report::option_not_record, "*", "{0}(): {1} is a dict"},
-    {Report::option_key_unknown, "*", "{0}(): {1} has no {2} (it takes {3})"},
-    {Report::option_harmonics, "*", "{0}(): harmonics is a list of numbers"},
-    {Report::option_range, "*", "{0}(): {1} is a range, start ... end"},
-    {Report::layer_run_kind, "*", "{0}(): {1} is a layer, a range of them, or a list of consecutive ones"},
-    {Report::layer_run_downwards, "*", "{0}(): {1} run upwards, lowest first"},
-    {Report::layer_run_gaps, "*", "{0}(): {1} go one after another, lowest first, like [0, 1, 2]"},
     // audio
     {Report::audio_missing, "*", "Audio not available", {"This player was started without an audio engine (the command-line interpreter has none); run the game in VorexPlayer"}},
     {Report::play_at_kind, "PLAYWAV", "AT expects a coordinate (x, y), got {0}", {"Use AT(x, y) or AT(coord)"}},
@@ -453,7 +418,6 @@ constexpr Row rows[] = {
     {Report::lipsync_no_track, "*", "No audio tracks found"},
     {Report::lipsync_no_rate, "*", "Unknown sample rate"},
     {Report::lipsync_no_decoder, "*", "Failed to create decoder: {0}"},
-    {Report::lipsync_packet, "*", "Error reading packet: {0}"},
     {Report::lipsync_decode, "*", "Decode error: {0}"},
     {Report::lipsync_empty, "*", "No audio samples decoded"},
     // video

@@ -35,7 +35,6 @@ enum class Report : std::uint16_t {
     // ---- program ----
     no_yield,  // statements
     python_halted,
-    with_block_not_moved,
     boom,  // value
 
     // ---- operations ----
@@ -75,23 +74,14 @@ enum class Report : std::uint16_t {
     // ---- database ----
     sql_null,               // block, column, row from 1
     sql_into_without_rows,  // block
-    sql_parameter_type,     // parameter, TYPE
-    sql_default_kind,
-    sql_null_kind,  // column
 
     // ---- engine ----
     graphics_error,  // statement, error, what `resource_tips` choose
-    screen_missing,
-    frame_not_open,
-    window_closed,
-    answer_unexpected,        // request, answer
-    answer_unexpected_again,  // request, answer
 
     // ---- font ----
-    font_missing,         // font, fonts in byte order. Tips 1: no font is loaded
-    builtin_font_broken,  // font, error
-    file_unreadable,      // file, error. Tips 0: LOADFONT; 1: LOADPNG
-    font_format,          // file, error
+    font_missing,     // font, fonts in byte order. Tips 1: no font is loaded
+    file_unreadable,  // file, error. Tips 0: LOADFONT; 1: LOADPNG
+    font_format,      // file, error
 
     // ---- image ----
     image_missing,              // image
@@ -182,10 +172,7 @@ enum class Report : std::uint16_t {
     saved_pattern_missing,       // pattern
     saved_pattern_foreign,       // pattern
     behavior_animates_twice,     // behavior, count
-    step_option_text,            // step, option
-    step_option_number,          // step, option
     behavior_rate_range,         // rate, lowest, highest
-    step_kind_unknown,           // step
 
     // ---- sprite ----
     sprite_missing,  // statement, sprite
@@ -202,23 +189,21 @@ enum class Report : std::uint16_t {
     number_out_of_range,      // what it numbers, the number, the highest
 
     // ---- music ----
-    song_pattern_missing,      // song, pattern, detail
-    track_index_range,         // index, pattern, song, detail
-    generator_missing,         // generator
-    generator_parameters,      // generator, parameters
-    generator_result_kind,     // generator, kind
-    generator_result_empty,    // generator
-    generator_steps,           // song, steps, most
-    music_value_minimum,       // minimum, value
-    music_setting_minimum,     // setting, minimum, value
-    track_instrument_range,    // value
-    track_channel_range,       // value
-    track_pan_range,           // value
-    track_volume_range,        // value
-    arrangement_repeat_range,  // value
-    song_not_in_bank,          // song
-    arrangement_index_range,   // index, song, detail
-    song_pattern_exists,       // song, pattern
+    song_pattern_missing,     // song, pattern, detail
+    track_index_range,        // index, pattern, song, detail
+    generator_missing,        // generator
+    generator_parameters,     // generator, parameters
+    generator_result_kind,    // generator, kind
+    generator_result_empty,   // generator
+    generator_steps,          // song, steps, most
+    music_setting_minimum,    // setting, minimum, value
+    track_instrument_range,   // value
+    track_channel_range,      // value
+    track_pan_range,          // value
+    track_volume_range,       // value
+    song_not_in_bank,         // song
+    arrangement_index_range,  // index, song, detail
+    song_pattern_exists,      // song, pattern
     music_audio_handle,
     music_audio_volume,         // value
     music_audio_pan,            // value
@@ -229,7 +214,6 @@ enum class Report : std::uint16_t {
     music_file_unreadable,      // file, error
     music_file_invalid,         // file, error
     music_not_rendered,         // error
-    song_field_kind,            // field, what
     music_bank_not_loaded,      // file, error
     music_bank_invalid,         // file, error
     music_text_invalid,         // error
@@ -268,7 +252,6 @@ enum class Report : std::uint16_t {
     event_slot_range,  // slot
     room_set_on_client,
     room_set_on_host,
-    record_unknown,         // record
     player_number_range,    // number
     player_missing_single,  // number, 1
 
@@ -283,8 +266,6 @@ enum class Report : std::uint16_t {
     // ---- files ----
     handle_in_use,  // handle, kind
     read_end_of_file,
-    handle_not_open,          // handle
-    data_block_not_writable,  // handle
 
     // ---- declarations ----
     array_lower_bound,         // array, lower bound
@@ -323,12 +304,9 @@ enum class Report : std::uint16_t {
     polygon_target_not_mutation,    // BIND or UV, name, kind
     particle_uv_not_mutation,       // name, kind
     polygon_oneway_needs_collider,  // face
-    mutation_point_count,           // points, given
     polygon_frame,
     shape_bbox,         // kinds
     polygon_not_bound,  // polygon
-    shape_points_list,
-    shape_points_kind,
 
     // ---- map ----
     mapdata_needs_range,
@@ -369,12 +347,10 @@ enum class Report : std::uint16_t {
     tiles_from_kind,         // kind
     tiles_into_kind,         // kind
     tiles_into_shape,        // shape, width, height
-    tiles_into_write,        // x, y
     meta_from_not_global,    // variable
     meta_from_kind,          // kind
     meta_into_kind,          // kind
     meta_into_shape,         // shape, width, height
-    meta_into_write,         // x, y
     update_map_not_mounted,  // name
     update_map_layer_name,   // layer, map
     update_map_range,        // first, last, map
@@ -404,12 +380,9 @@ enum class Report : std::uint16_t {
 
     // ---- purchase ----
     purchase_on_server,
-    purchase_login_error,  // error
-    purchase_unexpected_reply,
-    purchase_restore_failed,
+    purchase_login_error,    // error
     purchase_restore_error,  // error
     purchase_error,          // error
-    purchase_not_started,    // error
 
     // ---- operands ----
     coordinate_expected,  // kind. Tips 0: pixels to draw at; 1: every other position
@@ -484,15 +457,6 @@ enum class Report : std::uint16_t {
     bank_text_invalid,    // error
     bank_key_not_number,  // key
 
-    // ---- script options ----
-    option_not_record,    // operation, option
-    option_key_unknown,   // operation, option, "key", keys
-    option_harmonics,     // operation
-    option_range,         // operation, option
-    layer_run_kind,       // operation, option
-    layer_run_downwards,  // operation, option
-    layer_run_gaps,       // operation, option
-
     // ---- audio ----
     audio_missing,
     play_at_kind,              // kind
@@ -507,7 +471,6 @@ enum class Report : std::uint16_t {
     lipsync_no_track,
     lipsync_no_rate,
     lipsync_no_decoder,  // error
-    lipsync_packet,      // error
     lipsync_decode,      // error
     lipsync_empty,
 
