@@ -5,8 +5,10 @@
 #include <js/Initialization.h>
 #include <jsapi.h>
 
+#include <atomic>
 #include <future>
 #include <limits>
+#include <semaphore>
 #include <thread>
 
 #include "vorexcore/javascript/steps.h"
@@ -29,9 +31,13 @@ public:
     Parent() : thread(&Parent::live, this), runtime(started.get_future().get()) {}
     /// The library's own static objects crash unless it was shut down before them.
     ~Parent() {
-        ended.set_value();
+        has_ended = true;
+        tasks.release();
         thread.join();
     }
+
+    /// Frees what engines that are gone have left in the caches that all share. Any thread may ask for it.
+    void collect() { tasks.release(); }
 
 private:
     void live() {
@@ -42,7 +48,7 @@ private:
             // nothing does: its `while (!done);` never ends, and it goes on using an array that has moved.
             JS_SetGlobalJitCompilerOption(context.get(), JSJITCOMPILER_ION_ENABLE, 0);
             started.set_value(JS_GetRuntime(context.get()));
-            ended.get_future().wait();
+            for (tasks.acquire(); !has_ended; tasks.acquire()) JS_GC(context.get());
         } else {
             started.set_value(Failure{"no memory"});
         }
@@ -50,25 +56,31 @@ private:
     }
 
     std::promise<Result<JSRuntime*>> started;
-    std::promise<void> ended;
+    std::counting_semaphore<> tasks{0};
+    std::atomic<bool> has_ended = false;
     std::thread thread;
 
 public:
     const Result<JSRuntime*> runtime;
 };
 
-const Result<JSRuntime*>& parent_runtime() {
-    static const Parent parent;
-    return parent.runtime;
+Parent& parent() {
+    static Parent only;
+    return only;
 }
 
 }  // namespace
 
 Result<> start_library() {
-    if (!parent_runtime()) return Failure{"JavaScript could not start: " + parent_runtime().error()};
+    if (!parent().runtime) return Failure{"JavaScript could not start: " + parent().runtime.error()};
     return {};
 }
 
-OwnContext new_context() { return context_under(*parent_runtime()); }
+OwnContext new_context() {
+    constexpr unsigned engines_between_collections = 100;
+    static std::atomic<unsigned> engines = 0;
+    if (++engines % engines_between_collections == 0) parent().collect();
+    return context_under(*parent().runtime);
+}
 
 }  // namespace vorex::javascript
