@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <array>
+#include <span>
+
 #include "vorexcore/lua/callbacks.h"
 #include "vorexcore/lua/objects/objects.h"
 #include "vorexcore/script/invocation.h"
@@ -50,9 +53,29 @@ private:
         luaL_checkstack(state, room_for_a_level, nullptr);
         push_fields(state, index);
         const int fields = lua_gettop(state);
-        GameValue value = has_text_keys(state, fields) ? record(fields, expected) : list(fields, expected);
+        const bool is_coordinate =
+            expected.kind == ops::ParamKind::Coordinate || expected.kind == ops::ParamKind::NumberOrCoordinate;
+        GameValue value = is_coordinate ? place(fields) : GameValue::unset();
+        lua_settop(state, fields);
+        if (!value.is_set() && !intake.failed())
+            value = has_text_keys(state, fields) ? record(fields, expected) : list(fields, expected, is_coordinate);
         lua_settop(state, fields - 1);
         return value;
+    }
+
+    /// Most calls of a frame pass `{ x, y }`, which is read in one go. Unset for anything else, good or bad.
+    GameValue place(int fields) {
+        std::array<double, 4> parts;
+        std::size_t count = 0;
+        for (lua_pushnil(state); lua_next(state, fields); lua_pop(state, 1)) {
+            if (count == parts.size() || lua_type(state, -2) != LUA_TNUMBER || lua_type(state, -1) != LUA_TNUMBER ||
+                lua_tonumber(state, -2) != static_cast<double>(count + 1))
+                return GameValue::unset();
+            parts[count++] = lua_tonumber(state, -1);
+        }
+        if (count < 2 || !intake.count(count)) return GameValue::unset();
+        for (std::size_t axis = 0; axis < count; ++axis) intake.number(parts[axis]);
+        return intake.failed() ? GameValue::unset() : coordinate(Components(std::span(parts).first(count)));
     }
 
     GameValue record(int fields, Expected expected) {
@@ -66,12 +89,9 @@ private:
     }
 
     /// With as many keys as it has, from 1 on, a table can have no other.
-    GameValue list(int fields, Expected expected) {
+    GameValue list(int fields, Expected expected, bool is_coordinate) {
         std::size_t length = 0;
         for (lua_pushnil(state); lua_next(state, fields); lua_pop(state, 1)) ++length;
-        const bool is_coordinate =
-            expected.kind == ops::ParamKind::Coordinate || expected.kind == ops::ParamKind::NumberOrCoordinate;
-        if (is_coordinate && length >= 2) return point(fields, length);
         Intake::List list(intake, expected, length);
         for (; list.wants_more(); lua_pop(state, 1)) {
             lua_rawgeti(state, fields, static_cast<int>(list.size()) + 1);
@@ -80,17 +100,6 @@ private:
             list.add(read(-1, list.element));
         }
         return list.finish();
-    }
-
-    /// Most calls of a frame pass one, so it never becomes a list first.
-    GameValue point(int fields, std::size_t length) {
-        Components place(intake.count(length) ? length : 0);
-        for (std::size_t axis = 0; axis < place.size() && !intake.failed(); ++axis, lua_pop(state, 1)) {
-            lua_rawgeti(state, fields, static_cast<int>(axis) + 1);
-            if (lua_isnil(state, -1)) return refuse_keys();
-            place[axis] = component(state, -1, intake);
-        }
-        return intake.failed() ? GameValue::unset() : coordinate(std::move(place));
     }
 
     GameValue object(int index) {
