@@ -19,6 +19,14 @@ void trace_instructions(PyFrameObject* frame) {
     if (PyObject_SetAttrString(reinterpret_cast<PyObject*>(frame), "f_trace_opcodes", Py_True) < 0) PyErr_Clear();
 }
 
+/// The code has computed for some milliseconds: ends a frame, as a long loop of BASIC does.
+void take_breath(PythonCaller& caller) {
+    caller.serve_pause();
+    caller.context.yield(1);
+    if (caller.context.frame_time_ms == 0)
+        channel_blocking([] {});  // after SET YIELD 0 the others get their turn all the same
+}
+
 int attend(PyObject*, PyFrameObject* frame, int event, PyObject*) {
     if (event == PyTrace_EXCEPTION || event == PyTrace_RETURN) return 0;
     // Imports take a lock that all interpreters share. Whoever holds it must neither be cut short nor stand still.
@@ -31,7 +39,7 @@ int attend(PyObject*, PyFrameObject* frame, int event, PyObject*) {
         if (origin == Origin::prelude) return 0;
         cancel_interrupt(hold);
         hold.is_busy = true;
-        caller->take_breath();
+        take_breath(*caller);
         hold.is_busy = false;
         if (!caller->context.stopped())
             return hold.interpreter.debugger ? trace_lines(nullptr, frame, event, nullptr) : 0;

@@ -29,13 +29,6 @@ void Caller::serve_pause() {
     while ((context.program.signals & Program::PAUSED) && context.wait(std::chrono::milliseconds(50))) {}
 }
 
-void Caller::take_breath() {
-    serve_pause();
-    context.yield(1);
-    if (context.frame_time_ms == 0)
-        channel_blocking([] {});  // after SET YIELD 0 the others get their turn all the same
-}
-
 std::size_t Caller::open_block(std::function<void()> end) {
     blocks.push_back(std::move(end));
     return blocks.size();

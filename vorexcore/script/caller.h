@@ -36,8 +36,6 @@ public:
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
 
-    /// The code has computed for some milliseconds: serves a pause and ends a frame, as a long loop of BASIC does.
-    void take_breath();
     /// Waits for as long as the program is paused.
     void serve_pause();
 
