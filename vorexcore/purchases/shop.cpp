@@ -153,6 +153,10 @@ void Shop::end_offer(const CheckoutPtr& checkout) {
     if (offer != offers.end() && offer->second == checkout) offers.erase(offer);
 }
 
+void Shop::close_page(const std::string& session_id) {
+    std::erase_if(offers, [&](const auto& offer) { return offer.second->sale.stripe_session_id == session_id; });
+}
+
 void Shop::deliver_purchase(const PendingCheckout& sale) {
     game.recorded(sale.user_id, sale.product_id, sale.kind == ProductKind::NonConsumable);
     deliver_outcome(sale.transaction_id, {});

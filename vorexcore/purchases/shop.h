@@ -48,6 +48,8 @@ public:
     /// is refused while its payment is on its way.
     void buy(const std::string& user_id, const IapProduct& product, const std::shared_ptr<PurchaseWaiter>& waiter);
 
+    /// Nobody else is sent to this checkout's page: its buyer is through with it.
+    void close_page(const std::string& session_id);
     /// Stores what is paid for.
     Result<> record(const PendingCheckout& sale, const std::optional<std::string>& payment_intent);
     /// Tells the game of a purchase that is in the store, and closes its checkout.

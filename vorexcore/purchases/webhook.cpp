@@ -88,6 +88,7 @@ Result<> checkout_paid(Handling& handling) {
 Result<> checkout_completed(Handling& handling) {
     const StripeEvent& event = handling.event;
     if (!event.object_id || event.payment_status != "unpaid") return checkout_paid(handling);
+    handling.then = [&] { handling.shop.close_page(*event.object_id); };
     return handling.log("session {} is complete but unpaid — waiting for checkout.session.async_payment_succeeded",
                         log_text(*event.object_id));
 }

@@ -128,7 +128,10 @@ test("a checkout outlasts a restart, and nobody pays again while a payment is on
 
     const leaves_with = status => Object.assign(stripe.sessions.cs_1, {status: "complete", url: null, payment_intent: {status}});
     leaves_with("processing");
-    assert.match(await (await after_restart()).ask("buy", "hat"), /refused purchase: a payment for it is already on its way$/);
+    const on_its_way = /refused purchase: a payment for it is already on its way$/;
+    await stripe.deliver(stripe.paid("cs_1", {payment_status: "unpaid"}));
+    assert.match(await again.ask("buy", "hat"), on_its_way);
+    assert.match(await (await after_restart()).ask("buy", "hat"), on_its_way);
     leaves_with("requires_payment_method");
     const last = await after_restart();
     assert.equal(await last.checkout("hat"), "cs_2");
