@@ -66,6 +66,9 @@ TEST(Names, leaveOutWhoIsLeaving) {
     EXPECT_EQ(table.host.run("all = PLAYERS"), "");
     EXPECT_EQ(value(table.host, R"("" + all.COUNT + PLAYERS.COUNT + all(1) + PLAYERS(1) + all(2).NAME$)"),
               "STRING 2200Bob");
+    table.host.program.net->remove_player(1);
+    EXPECT_EQ(table.host.run("PLAYERS(1).score = 5\nPLAYERS(1).score = PLAYERS(1).score + 1"), "");
+    EXPECT_EQ(value(table.host, R"(PLAYERS(1).NAME$ + PLAYERS(1).team$ + PLAYERS(1).score)"), "STRING 0");
 }
 
 TEST(Fields, takeTheirDeclaredType) {
@@ -118,8 +121,10 @@ TEST(Roles, refuseWhatIsNotTheirs) {
          "PLAYERS() assignment: Player-server interpreter (slot 1) can't write to PLAYERS(2) — only the host may "
          "mutate "
          "other players' PLAYER DATA"},
-        {host, "PLAYERS(3).score = 1",
-         R"(PLAYERS() assignment: "SCORE" is not declared in the VOREXNET PLAYER DATA block, or slot 3 doesn't exist)"},
+        {host, "PLAYERS(8).score = 1",
+         R"(PLAYERS() assignment: "SCORE" is not declared in the VOREXNET PLAYER DATA block, or slot 8 doesn't exist)"},
+        {host, "PLAYERS(3).lives = 1",
+         R"(PLAYERS() assignment: "LIVES" is not declared in the VOREXNET PLAYER DATA block, or slot 3 doesn't exist)"},
         {host, "PLAYERS(258).score = 1", "PLAYERS() assignment: there is no player 258"},
         {host, "PLAYERS(2).score = 5 + 1 / 0", ": Division by zero"},
         {player, R"(HOST.mode$ = "x")",

@@ -184,6 +184,11 @@ TEST_F(Seeing, aRoomHasItsOwnLayersAndElseThoseOfAll) {
     EXPECT_EQ(heard(bob), red);
     state.set_room(2, "");
     EXPECT_EQ(heard(bob), "DestroyTilemap 4; CreateTilemap 1 grass; SetLayer 2");
+    state.send_layer_command("blue", {C::FreeLayer{1}});
+    state.set_room(2, "blue");
+    EXPECT_EQ(heard(bob), "DestroyTilemap 1");
+    state.set_room(2, "");
+    EXPECT_EQ(heard(bob), "CreateTilemap 1 grass");
 
     state.push_room_tilemaps(false);
     state.push_room_tilemaps(true);

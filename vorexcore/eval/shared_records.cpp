@@ -27,11 +27,13 @@ GameValue element(const Expr& e, ExecContext& c) {
     return choose(e.symbol->pseudo(c), indices, e, c);
 }
 
-/// PLAYERS(k).CONNECTED is how a program asks whether anybody is there, so an empty slot is no fault.
-GameValue is_connected(const Expr& e, ExecContext& c) {
+/// PLAYERS(k).field. An empty slot is no fault: a player may leave right after the program has looked.
+GameValue field_of_player(const Expr& e, ExecContext& c) {
     const GameValue player = e.items[0].eval(c);
     const auto* fields = player.get_if<Object>();
-    return fields && truthy(fields->get_any_case("CONNECTED"));
+    const std::string& name = e.symbol->name;
+    GameValue field = fields ? fields->get_any_case(name) : field_of_nobody(c.program, name);
+    return field.is_set() ? field : GameValue();
 }
 
 }  // namespace
@@ -61,7 +63,7 @@ void choose_for_shared_record(Expr& e) {
         for (const auto read : {read_me, read_players, read_host, read_vorexnet})
             if (e.symbol->pseudo == read) e.run = element;
     if (e.kind != ExprKind::MemberAccess) return;
-    if (slot_of(e.items[0]) && e.symbol->name == "CONNECTED") e.run = is_connected;
+    if (slot_of(e.items[0])) e.run = field_of_player;
     if (names(e.items[0], read_players) && e.symbol->name == "COUNT")
         e.run = [](const Expr&, ExecContext& c) -> GameValue { return count_players(c.program); };
 }

@@ -52,7 +52,7 @@ bool InputState::apply(const GfxEvent& event) {
     else if (value.get_if<E::TypingFinished>())
         is_typing = false;
     else if (const auto* begun = value.get_if<E::TransitionStarted>())
-        transitions[begun->layer] = begun->effect.substr(0, longest_key);
+        transitions[begun->layer] = begun->effect.size() <= longest_key ? begun->effect : "";
     else if (const auto* over = value.get_if<E::TransitionFinished>())
         transitions.erase(over->layer);
     else if (const auto* pad = value.get_if<E::GamepadConnected>()) {

@@ -11,7 +11,10 @@ bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const 
         std::shared_lock hold(lock);
         if (const Player* player = find(slot); player) fields = player->fields;
     }
-    const auto set = fields ? fields->set(field, value) : SharedFields::Set::undeclared;
+    if (!fields)
+        return slot < config.max_players &&
+               SharedFields(config.player_data).set(field, value) != SharedFields::Set::undeclared;
+    const auto set = fields->set(field, value);
     if (set == SharedFields::Set::changed) changed(player_changes);
     return set != SharedFields::Set::undeclared;
 }

@@ -113,8 +113,8 @@ public:
 
     /// The one OBJECT that all programs read as HOST.
     const GameValue& host_data() const { return host_fields.object; }
-    // Clients hear of a change at once, but only so often as the tick rate says. False: there is no such field, or
-    // nobody in the slot.
+    // Clients hear of a change at once, but only so often as the tick rate says. False: there is no such field or slot.
+    // What is written to a player who isn't there, or has just left, is forgotten.
     bool set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value);
     bool set_host_field(std::string_view field, const GameValue& value);
 

@@ -66,6 +66,12 @@ GameValue read_player(ExecContext& context, std::int64_t slot) {
     return player && player->connected ? player_object(*player) : GameValue(0);
 }
 
+GameValue field_of_nobody(const Program& program, std::string_view field) {
+    PlayerRecord nobody{.connected = false};
+    if (program.net) nobody.data = initial_data(program.net->config.player_data);
+    return player_object(nobody).as<Object>().get_any_case(std::string(field));
+}
+
 std::size_t count_players(const Program& program) { return 1 + (program.net ? program.net->connected_count() : 0); }
 
 void apply_vorexnet_block(ExecContext& context, const VorexnetBlock& block) {

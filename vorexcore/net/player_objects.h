@@ -22,6 +22,8 @@ GameValue read_vorexnet(ExecContext& context);
 GameValue read_game_context(ExecContext& context);
 /// One entry of PLAYERS; 0 where nobody is.
 GameValue read_player(ExecContext& context, std::int64_t slot);
+/// What a field of PLAYERS(slot) is where nobody is: its zero.
+GameValue field_of_nobody(const Program& program, std::string_view field);
 std::size_t count_players(const Program& program);
 
 /// Reports what is wrong with the block. Outside a multiplayer game, ME, HOST and VOREXNET get what it declares.

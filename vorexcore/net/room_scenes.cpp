@@ -86,6 +86,8 @@ void RoomScenes::record(const std::string& room, const GfxCommand& command) {
     if (command.value.get_if<C::FreeLayer>() || command.value.get_if<C::DestroyLayer>()) {
         for (auto& [name, scene] : rooms)
             if (name == room || room == everywhere) scene.erase(*layer);
+        // What the others still have must not show through.
+        if (find(everywhere, *layer)) rooms[room][*layer] = {.filled = ++changes_made, .changed = changes_made};
         return;
     }
     for (Layer* one : to_change(room, *layer)) one->record(command, ++changes_made);
