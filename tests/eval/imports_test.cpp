@@ -49,6 +49,7 @@ TEST_F(Imports, StayInsideTheGame) {
         const char *name, *failure;
     } cases[] = {
         {"lib/up", ""},
+        {"lib\\up", ""},
         {"../secret", "Cannot read '../secret': it is outside the game's folder"},
         {"/etc/passwd", "Cannot read '/etc/passwd': it is outside the game's folder"},
         {"link", "Import file not found: link (tried link.bas)"},

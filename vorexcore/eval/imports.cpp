@@ -59,9 +59,11 @@ public:
     ProgramText made;
 
 private:
-    /// What a name in a file means: a path from that file's folder, with or without .bas.
+    /// What a name in a file means: a path from that file's folder, with or without .bas, as any system writes it.
     Result<std::string> find(const std::string& importer, std::string_view name) const {
-        fs::path path = (fs::path(importer).parent_path() / name).lexically_normal();
+        std::string slashed(name);
+        std::ranges::replace(slashed, '\\', '/');
+        fs::path path = (fs::path(importer).parent_path() / slashed).lexically_normal();
         if (!path.has_extension()) path += ".bas";
         const std::string first = path.generic_string();
         if (!clean_path(first))
