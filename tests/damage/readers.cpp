@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/media/font.h"
 #include "tests/media/pictures.h"
 #include "tests/support/damage.h"
 #include "tests/support/folders.h"
@@ -15,7 +16,9 @@
 #include "vorexcore/jmespath/jmespath.h"
 #include "vorexcore/lua/luau/translate.h"
 #include "vorexcore/media/aseprite_sheet.h"
+#include "vorexcore/media/fonts.h"
 #include "vorexcore/media/map_file.h"
+#include "vorexcore/media/sound/lipsync.h"
 #include "vorexcore/net/wire/websocket.h"
 #include "vorexcore/purchases/stripe_events.h"
 #include "vorexcrypto/crypto.h"
@@ -74,6 +77,23 @@ Inputs pictures() {
                                   {cel(0, 1, 1, zeros(4)), slice("hit", {{0, 0, 0, 1, 1}})}})};
 }
 bool read_picture(std::string input, const fs::path&) { return decode_image(input) || aseprite_sheet(input, {}); }
+
+Inputs fonts() { return {small_font()}; }
+bool read_letters(std::string input, const fs::path&) {
+    const auto font = read_font(input);
+    return font && font->advance('0', 16) > 0;
+}
+
+/// Two channels of 16 bits. It is so short that the damage often meets its header.
+Inputs recordings() {
+    std::string samples;
+    for (int i = 0; i < 128; ++i) samples += char(i * i);
+    return {*from_hex("52494646a400000057415645"                          // RIFF, WAVE
+                      "666d7420100000000100020044ac000010b1020004001000"  // its format
+                      "6461746180000000") +                               // its data
+            samples};
+}
+bool read_recording(std::string input, const fs::path&) { return bool(analyse_lipsync(input, 0.5)); }
 
 Inputs queries() {
     return {"units[?hp > `1` && !dead].{n: name, at: pos[::-1]} | [0]", "sort_by(units, &hp)[*].pos[] || 'none'",
@@ -151,6 +171,8 @@ const Reader readers[] = {
     {"Archives", archives, Damage::any_byte, read_archive, 1'500},
     {"Maps", maps, Damage::json, read_map, 3'000},
     {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
+    {"Fonts", fonts, Damage::any_byte, read_letters, 5'000},
+    {"Recordings", recordings, Damage::any_byte, read_recording, 3'000},
     {"JmesQueries", queries, Damage::source, read_query, 10'000},
     {"DebuggerLines", debugger_lines, Damage::json, read_debugger_line, 5'000},
     {"Luau", luau_files, Damage::source, read_luau, 500},
