@@ -28,36 +28,34 @@ std::string text_near(std::string_view rest) {
     return std::string(trim(rest.substr(0, end)));
 }
 
-/// The line of the first bracket that nothing closes, or else `last`.
+/// The line of the first bracket that nothing closes; `last` if there is none, or a closing one too many.
 std::uint32_t line_left_open(std::string_view text, std::uint32_t last) {
-    struct Bracket {
-        char opener;
-        std::uint32_t line;
-    };
-    std::vector<Bracket> open;
+    std::vector<std::pair<std::string_view, std::uint32_t>> open;  // what closes them, and their lines
     LineTokenizer tokenizer;
     std::uint32_t number = 0;
     for (const std::string_view line : split_lines(text)) {
         ++number;
         for (const LineToken& token : tokenizer.read(line).tokens) {
-            if (token.opens()) open.push_back({token.text[0], number});
-            if (!token.closes() || open.empty()) continue;
-            const bool fits = token.is(open.back().opener == '(' ? ")" : open.back().opener == '[' ? "]" : "}");
-            if (!fits) return open.back().line;
+            if (token.opens()) open.emplace_back(token.is("(") ? ")" : token.is("[") ? "]" : "}", number);
+            if (!token.closes()) continue;
+            if (open.empty() || !token.is(open.back().first)) return last;
             open.pop_back();
         }
     }
-    return open.empty() ? last : open.front().line;
+    return open.empty() ? last : open.front().second;
 }
 
 [[noreturn]] void fail_syntax(const SyntaxError& error, std::string_view text, std::string_view written) {
     if (error.message == "call limit reached") check_nesting(deepest_nesting + 1, error.line);
-    // After a forgotten bracket the parser reads on, and gets stuck in a later line with which nothing is wrong.
-    const std::uint32_t number = std::min(error.line, line_left_open(text, error.line));
+    // After a forgotten bracket the parser reads on, and gets stuck in a later line with which nothing is wrong. A
+    // forgotten quote stops it at once, and may hide a bracket.
+    const std::string_view rest = text.substr(error.position);
+    const bool at_quote = rest.starts_with('"') || rest.starts_with('`');
+    const std::uint32_t number = at_quote ? error.line : std::min(error.line, line_left_open(text, error.line));
     const std::string_view line = split_lines(text)[number - 1];
     if (ends_in_lone_then(line, text.data() + error.position - line.data())) fail_at(number, "if-then-alone");
 
-    const std::string near = number < error.line ? "" : text_near(text.substr(error.position));
+    const std::string near = number < error.line ? "" : text_near(rest);
     if (trim(line) != trim(split_lines(written)[number - 1]))
         fail_at(number, "rewritten-syntax", {{"found", trim(line)}, {"near", near}});
     if (near.empty()) fail_at(number, "syntax-at-end");
