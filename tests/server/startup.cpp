@@ -334,8 +334,9 @@ TEST(ServerStopSignalDeathTest, IsTakenOnceInOrder) {
     const auto stopped = [] {
         ServerStopSignal signal;
         if (ServerStopSignal::is_pending() || signal.wait_for(std::chrono::milliseconds(1))) _exit(1);
-        raise(SIGINT);
+        raise(SIGHUP);
         if (!ServerStopSignal::is_pending() || !signal.wait_for(std::chrono::milliseconds(0))) _exit(2);
+        raise(SIGHUP);  // closing a terminal does that
         raise(SIGINT);  // impatient
         _exit(3);
     };

@@ -19,9 +19,10 @@ ServerStopSignal::ServerStopSignal() {
 }
 
 bool ServerStopSignal::wait_for(std::chrono::milliseconds time) {
-    const auto set = stop_signals();
+    auto set = stop_signals();
     const timespec most{time.count() / 1000, time.count() % 1000 * 1'000'000};
     if (sigtimedwait(&set, nullptr, &most) < 0) return false;
+    sigdelset(&set, SIGHUP);  // a terminal that closes says so several times
     pthread_sigmask(SIG_UNBLOCK, &set, nullptr);
     return true;
 }
