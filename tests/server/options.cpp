@@ -32,10 +32,12 @@ TEST(Options, ComeFromArgumentsFirstAndVariablesSecond) {
     EXPECT_TRUE(std::isinf(*parse({"--bandwidth-cap-gb", "inf"})->bandwidth_cap_gb));
 }
 
-// With an empty secret anybody could sign a token, with an empty password anybody could sign in.
+// With an empty secret anybody could sign a token, with an empty password anybody could sign in, and with an empty
+// address a shop with Stripe's keys would give everything away.
 TEST(Options, DoNotTakeNothingForASecret) {
-    const auto found = parse({"--jwt-secret", "", "--admin-password", "", "--stripe-secret-key", ""});
-    EXPECT_FALSE(found->jwt_secret || found->admin_password || found->stripe_secret_key);
+    const auto found =
+        parse({"--jwt-secret", "", "--admin-password", "", "--stripe-secret-key", "", "--public-http-url", ""});
+    EXPECT_FALSE(found->jwt_secret || found->admin_password || found->stripe_secret_key || found->public_http_url);
 }
 
 TEST(Options, AreRefusedWithTheirFault) {

@@ -149,10 +149,11 @@ Result<ServerConfig> parse_args(std::span<const char* const> arguments, const En
         const bool is_set = option.field.index() == 0 || !variable->second.empty();
         if (is_set) TRY(set(config, option, option.variable, variable->second));
     }
-    // With an empty secret anybody could sign a token, with an empty password anybody could sign in.
-    for (auto* secret :
-         {&config.jwt_secret, &config.admin_password, &config.stripe_secret_key, &config.stripe_webhook_secret})
-        if (*secret && (*secret)->empty()) secret->reset();
+    // With an empty secret anybody could sign a token, with an empty password anybody could sign in, and a shop that
+    // buyers can't return to would give everything away.
+    for (auto* text : {&config.jwt_secret, &config.admin_password, &config.stripe_secret_key,
+                       &config.stripe_webhook_secret, &config.public_http_url})
+        if (*text && (*text)->empty()) text->reset();
     return config;
 }
 
