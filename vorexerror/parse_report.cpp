@@ -81,8 +81,14 @@ std::optional<Place> quoted_place(const std::vector<std::string_view>& lines) {
         if (!code) code = quoted_code(line);
         if (const auto position = column ? std::nullopt : position_in(line)) column = number(position->column);
     }
-    if (!code || !column || *column == 0 || *column - 1 > code->size()) return {};
-    return Place{*code, *column - 1};
+    if (!code || !column || *column == 0) return {};
+    std::size_t at = 0;
+    for (std::uint64_t before = *column - 1; before > 0; --before) {  // the parser counts characters
+        if (at == code->size()) return {};
+        do ++at;
+        while (at < code->size() && (static_cast<unsigned char>((*code)[at]) & 0xC0) == 0x80);
+    }
+    return Place{*code, at};
 }
 
 std::optional<ParseMessage> shader_message(const Place& place, std::string_view expected) {
@@ -123,6 +129,8 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
                                            "ELSE", "SUB",  "FUNCTION", "BEHAVIOR", "PATTERN"};
     if (line.empty()) return "END";
     if ((unknown || trim(before).empty()) && std::ranges::count(bounds, first == "ELSE" ? line : first)) return "END";
+    if (place.at < place.code.size() && static_cast<unsigned char>(place.code[place.at]) >= 0x80) return "letter";
+    if (trim(before).empty() && line.find_first_of("0123456789") == 0) return "10";
     if (is_foreign_operator(place)) return "==";
     if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
     if (((first == "DIM" || first == "REDIM") && !has_word(line, "AS")) || expected == "array_bounds") return "AS";

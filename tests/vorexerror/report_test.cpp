@@ -136,6 +136,11 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:6", "SWAP a(0), a(1)", "lvalue_postfix", "This takes the names of variables, not an element or a field."},
         {"3:11", "READ #1, p.x", "EOI", "This takes the names of variables, not an element or a field."},
         {"3:25", "CALL TIMER a() EVERY 100", after_value + ", or time_unit", "I need a unit of time here."},
+        {"3:3", "größe = 3", "lvalue_postfix", "This letter or sign can only stand inside a text."},
+        {"3:7", "PRINT “hello”", "EOI, print_sep, or file_handle", "This letter or sign can only stand inside a text."},
+        {"3:11", "PRINT \"é\" == 1", "primary", "This operator isn't known here."},
+        {"3:7", "PRINT )", "EOI, print_sep, or file_handle", "There's something unexpected at the end of this line."},
+        {"3:1", "10 PRINT", "program", "Lines have no numbers here."},
         {"3:7", "CLOSE 1", "file_handle", "I need a file's number here."},
         {"3:8", "x = 3 +", "primary", "I was expecting a value or expression here."},
         {"3:1", "' points", "ident", "A comment can't stand here."}};
