@@ -40,6 +40,15 @@ TEST_F(DatabasesTest, ADatabaseOutlivesItsHandle) {
     EXPECT_THAT(sql("DELETE FROM runs"), HasSubstr("readonly"));
 }
 
+TEST_F(DatabasesTest, TwoThreadsMayCloseOneDatabase) {
+    for (int round = 0; round < 200; ++round) {
+        open();
+        sql("CREATE TABLE IF NOT EXISTS t(x)");
+        const std::jthread other([&] { EXPECT_TRUE(program.databases->close(1, *program.loader)); });
+        EXPECT_TRUE(program.databases->close(1, *program.loader));
+    }
+}
+
 TEST_F(DatabasesTest, OneStatementWithTheValuesItDeclares) {
     open();
     EXPECT_THAT(sql("SELECT 1; /* and */ SELECT\n   2"), HasSubstr("followed by another (`SELECT 2`)"));

@@ -175,7 +175,7 @@ public:
 
     Result<> save(FileLoader& loader) {
         std::lock_guard hold(lock);
-        if (writable && modified) {
+        if (connection && writable && modified) {  // another thread may have closed it meanwhile
             const std::string image = TRY(image_of(connection.get()));
             const auto saved = loader.write(path, image, FileLoader::Content::bytes);
             if (!saved) return Failure{fmt::format("Cannot save '{}': {}", path, saved.error())};
@@ -337,7 +337,7 @@ Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
         if (!database) return false;
         TRY(database->save(loader));
         std::unique_lock hold(lock);
-        databases.erase(number);
+        std::erase_if(databases, [&](const auto& entry) { return entry.second == database; });
         return true;
     });
 }
