@@ -80,6 +80,15 @@ TEST(Json, KeepsTheKindsOfNumbers) {
     EXPECT_EQ(to_i64(kept), 5);
 }
 
+TEST(Json, ListsThatAreAlikeAtEachDepthAreOneArray) {
+    const std::pair<std::string_view, Shape> cases[] = {{"[[[1, 2]], [[3, 4]], [[5, 6]]]", {3, 1, 2}},
+                                                        {"[[], []]", {2, 0}},
+                                                        {"[[[1], [2]], [[3]]]", {2}},
+                                                        {"[[[1], 2], [[3], 4]]", {2}}};
+    for (const auto& [text, shape] : cases) EXPECT_EQ(parsed(text).as<Array>().shape(), shape) << text;
+    EXPECT_EQ(parsed("[[[1], [2]], [[3]]]").as<Array>().elements()[0].as<Array>().shape(), Shape({2, 1}));
+}
+
 TEST(Json, IsADocumentForOtherPrograms) {
     const GameValue value =
         make_object({{"b", coordinate(1.5, nan)}, {"A", 1.0}, {"c", GameValue::make<Promise>(1)}}, "T");

@@ -150,24 +150,39 @@ private:
     std::int64_t budget = MAX_ARRAY_ELEMENTS;  // lists that share lists can have far more branches than memory holds
 };
 
-/// The lengths of lists inside lists, outermost first, if all lists at one depth are alike; otherwise nothing.
-std::optional<Shape> sizes_of(const std::vector<Json>& list) {
-    std::optional<Shape> inner;
-    for (const Json& item : list) {
-        const auto* deeper = item.value.get_if<std::vector<Json>>();
-        const auto sizes = deeper ? sizes_of(*deeper) : Shape();
-        if (!sizes || (inner && *inner != *sizes)) return {};
-        inner = sizes;
-    }
-    Shape sizes{list.size()};
-    if (inner) sizes.insert(sizes.end(), inner->begin(), inner->end());
-    return sizes;
-}
+/// A list on its way to a value. Lists inside it become one array of several dimensions if all at one depth are alike,
+/// which only the list around them can tell: so each list is looked at once, whatever the nesting.
+struct Rows {
+    std::vector<GameValue> values;
+    Shape sizes;  // from the innermost lists to this one; none if those inside aren't alike
 
-void leaves_of(const std::vector<Json>& list, std::size_t depth, std::vector<GameValue>& out) {
-    for (const Json& item : list)
-        depth > 1 ? leaves_of(*item.value.get_if<std::vector<Json>>(), depth - 1, out) : out.push_back(from_json(item));
-}
+    static Rows of(const std::vector<Json>& list) {
+        const auto is_list = [](const Json& item) { return item.value.get_if<std::vector<Json>>() != nullptr; };
+        const auto lists = std::ranges::count_if(list, is_list);
+        Rows rows;
+        if (lists == 0 || lists < std::ssize(list)) {
+            for (const Json& item : list) rows.values.push_back(from_json(item));
+            if (lists == 0) rows.sizes = {list.size()};
+            return rows;
+        }
+        std::vector<Rows> inner;
+        for (const Json& item : list) inner.push_back(of(*item.value.get_if<std::vector<Json>>()));
+        const Shape sizes = inner[0].sizes;
+        if (sizes.empty() || std::ranges::any_of(inner, [&](const Rows& each) { return each.sizes != sizes; })) {
+            for (Rows& each : inner) rows.values.push_back(std::move(each).value());
+            return rows;
+        }
+        rows = std::move(inner[0]);
+        for (Rows& each : std::span(inner).subspan(1)) std::ranges::move(each.values, std::back_inserter(rows.values));
+        rows.sizes.push_back(list.size());
+        return rows;
+    }
+
+    GameValue value() && {
+        if (sizes.size() < 2) return make_list(std::move(values));
+        return make_array(std::move(values), Shape(sizes.rbegin(), sizes.rend()));
+    }
+};
 
 struct FromJson {
     GameValue operator()(std::monostate) const { return 0; }
@@ -178,15 +193,7 @@ struct FromJson {
     }
     GameValue operator()(double value) const { return value; }
     GameValue operator()(const std::string& value) const { return value; }
-    GameValue operator()(const std::vector<Json>& list) const {
-        std::vector<GameValue> values;
-        if (const auto sizes = sizes_of(list); sizes && sizes->size() > 1) {
-            leaves_of(list, sizes->size(), values);
-            return make_array(std::move(values), *sizes);
-        }
-        for (const Json& item : list) values.push_back(from_json(item));
-        return make_list(std::move(values));
-    }
+    GameValue operator()(const std::vector<Json>& list) const { return Rows::of(list).value(); }
     GameValue operator()(const std::map<std::string, Json>& members) const {
         std::vector<Object::Field> fields;
         for (const auto& [name, member] : members) fields.emplace_back(name, from_json(member));
