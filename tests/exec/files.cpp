@@ -90,7 +90,6 @@ TEST_F(FilesTest, FilesDataAndDatabasesShareTheirNumbers) {
     program.files->define_data("D", {});
     ASSERT_TRUE(program.files->open_data(1, "D"));
     ASSERT_TRUE(program.databases->open(2, "new.db", true, *program.loader));
-    EXPECT_EQ(free_handle(program), 3);
     EXPECT_TRUE(refuse_handle_in_use(context, 2, "OPEN"));
     EXPECT_THAT(errors(), ElementsAre("OPEN: Handle #2 is already open as a database"));
 }

@@ -191,12 +191,6 @@ bool refuse_handle_in_use(ExecContext& context, HandleNumber number, std::string
     return true;
 }
 
-std::optional<HandleNumber> free_handle(const Program& program) {
-    for (unsigned number = 1; number <= 255; ++number)
-        if (what_holds(program, static_cast<HandleNumber>(number)).empty()) return static_cast<HandleNumber>(number);
-    return {};
-}
-
 void open_data(ExecContext& context, HandleNumber number, std::string_view name) {
     if (context.stopped()) return;
     if (context.program.databases->is_open(number) && refuse_handle_in_use(context, number, "OPEN DATA")) return;

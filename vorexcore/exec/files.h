@@ -78,8 +78,6 @@ private:
 std::string_view what_holds(const Program& program, HandleNumber number);
 /// Reports a number that is taken, and answers whether it was.
 bool refuse_handle_in_use(ExecContext& context, HandleNumber number, std::string_view statement);
-/// The lowest one.
-std::optional<HandleNumber> free_handle(const Program& program);
 /// OPEN DATA; reports what is wrong.
 void open_data(ExecContext& context, HandleNumber number, std::string_view name);
 /// CLOSE: whatever the number holds is saved; a free one is accepted.
