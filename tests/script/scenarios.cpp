@@ -23,6 +23,11 @@ const Scenario scenarios[] = {
      {{"JavaScript", R"js(const g = vorex.clone([[1, 2, 3], [4, 5, 6]]); save(`${g[1][0]} ${vorex.serialize(g)}`);)js"},
       {"Luau", R"lua(local g = vorex.clone({ { 1, 2, 3 }, { 4, 5, 6 } }) save(`{g[2][1]} {vorex.serialize(g)}`))lua"},
       {"Python", R"py(g = vorex.clone([[1, 2, 3], [4, 5, 6]]); save(f"{g[1][0]} {vorex.serialize(g)}"))py"}}},
+    {"gamepads are counted, or asked about one by one",
+     "0 no",
+     {{"JavaScript", "save(`${vorex.joyconnected()} ${vorex.joyconnected(0) === false ? 'no' : 'yes'}`);"},
+      {"Luau", "save(`{vorex.joyconnected()} {vorex.joyconnected(0) == false and 'no' or 'yes'}`)"},
+      {"Python", "save(f\"{vorex.joyconnected()} {'yes' if vorex.joyconnected(0) else 'no'}\")"}}},
     {"a scene leaves the world as it was",
      "1",
      {{"JavaScript", R"js(

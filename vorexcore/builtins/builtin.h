@@ -55,7 +55,8 @@ struct Builtin {
         YES_NO = 1,     // script languages get the result as a truth value
         OWN_COUNT = 2,  // checks the number of its arguments itself; so does every function with ? or ... parameters
         NOT_IN_SCRIPTS = 4,  // something else bears this name in Python, Luau and JavaScript
-        NOT_IN_BASIC2 = 8
+        NOT_IN_BASIC2 = 8,
+        COUNTS_ALL = 16  // without arguments it gives a number, and no YES_NO
     };
 
     std::string_view name;        // in capitals

@@ -135,7 +135,7 @@ constexpr Builtin rows[] = {
     {"ISCONSOLE", "", [](const Call& call) -> GameValue { return input(call).screen().is_console; },
      "Whether the game is played on a games console.", "Input", Builtin::YES_NO},
     {"JOYCONNECTED", "pad?", joy_connected, "Whether a gamepad (0 to 3) is connected; without a number, how many are.",
-     "Input", Builtin::YES_NO},
+     "Input", Builtin::YES_NO | Builtin::COUNTS_ALL},
     {"JOYAXIS", "axis, pad?", joy_axis,
      "Where one of a gamepad's axes stands: 4 and 5 are the d-pad, across and down; gamepad 0 when none is given.",
      "Input"},

@@ -40,7 +40,7 @@ bool invoke(JavaScriptCaller& caller, const Entry& entry, const JS::CallArgs& gi
         const std::string prefix = entry.is_private ? "" : fmt::format("vorex.{}(): ", entry.name);
         return call.intake.refusal && raise(engine, *call.intake.refusal, prefix);
     }
-    return to_javascript(engine, call.run(), given.rval(), entry.gives, entry.name);
+    return to_javascript(engine, call.run(), given.rval(), entry.gives_for(given.length()), entry.name);
 }
 
 bool call_entry(JSContext* js, unsigned count, JS::Value* values) {

@@ -68,9 +68,10 @@ script::Answer invoke(lua_State* state, LuaCaller& caller, const Entry& entry, i
 
 int call_function(lua_State* state, LuaCaller& caller) {
     const Entry& entry = own_entry(state);
+    const auto gives = entry.gives_for(static_cast<std::size_t>(lua_gettop(state)));
     script::Answer answer = invoke(state, caller, entry);
     if (!answer.refusal && !answer.value.is_set() && entry.operation) return 0;
-    return give(state, std::move(answer), caller, entry.gives);
+    return give(state, std::move(answer), caller, gives);
 }
 
 // ---- blocks ----

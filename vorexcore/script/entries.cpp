@@ -56,6 +56,10 @@ std::vector<Entry> gather() {
 
 std::size_t Entry::body_at() const { return signature->positional == 0 ? 0 : 1; }
 
+Gives Entry::gives_for(std::size_t arguments) const {
+    return arguments == 0 && builtin && (builtin->traits & Builtin::COUNTS_ALL) ? Gives::value : gives;
+}
+
 std::span<const Entry> module_entries() {
     static const std::vector<Entry> all = gather();
     return all;

@@ -38,6 +38,8 @@ struct Entry {
     /// Where the function of a block stands among the arguments: `frame(body)`, `scene(name, body)`. The language keeps
     /// it out of the Invocation, calls it if the answer says so, and then closes the block, whatever has happened.
     std::size_t body_at() const;
+    /// What a call with so many arguments gives.
+    Gives gives_for(std::size_t arguments) const;
 };
 
 /// Operations, helpers, variables and builtins. No name stands twice, and the entries never move.
