@@ -144,6 +144,7 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
 
     if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
     if (expected.find("EOI") != expected.npos) return {};
+    if (expected.starts_with("file_handle")) return "file_handle";
     if (expected.find("time_unit") != expected.npos) return "time_unit";
     const bool ends = rest.empty() || rest.starts_with('\'');
     const bool after_value = expected.find("postfix_op") != expected.npos;

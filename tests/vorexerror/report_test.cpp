@@ -141,7 +141,7 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:11", "PRINT \"é\" == 1", "primary", "This operator isn't known here."},
         {"3:7", "PRINT )", "EOI, print_sep, or file_handle", "There's something unexpected at the end of this line."},
         {"3:1", "10 PRINT", "program", "Lines have no numbers here."},
-        {"3:7", "CLOSE 1", "file_handle", "I need a file's number here."},
+        {"3:7", "CLOSE 1", "file_handle or lvalue_postfix", "I need a file's number here."},
         {"3:8", "x = 3 +", "primary", "I was expecting a value or expression here."},
         {"3:1", "' points", "ident", "A comment can't stand here."}};
     for (const auto& [place, code, expected, message] : cases)
