@@ -62,6 +62,27 @@ TEST_F(OutboxTest, losesNewMessagesWhenItIsFull) {
     EXPECT_EQ(box.put(small), Outbox::Put::dropped);
 }
 
+TEST_F(OutboxTest, holdsUpAProgramOnlyOnceForAPlayerWhoDoesNotRead) {
+    using namespace std::chrono_literals;
+    box.release();
+    const auto fill = [&] {
+        for (std::size_t i = 0; i < Outbox::max_messages / 2; ++i) box.put(message("x"));
+    };
+    fill();
+    box.wait_for_room({}, 1ms);
+    box.wait_for_room({}, 1h);  // not again
+    taken_from(box);
+    box.wait_for_room({}, 1h);
+
+    fill();
+    std::jthread reader([&] {
+        std::this_thread::sleep_for(1ms);
+        taken_from(box);
+    });
+    box.wait_for_room({}, 1h);
+    EXPECT_EQ(box.put(message("x")), Outbox::Put::queued);
+}
+
 TEST_F(OutboxTest, warnsOfLostMessagesOnceASecond) {
     box.release();
     testing::internal::CaptureStderr();

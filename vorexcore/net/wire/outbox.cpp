@@ -32,11 +32,16 @@ Outbox::Put Outbox::put_or_warn(SharedMessage message) {
     return result;
 }
 
-void Outbox::wait_for_room(const std::stop_token& stop) {
-    if (!is_crowded()) return;
+void Outbox::wait_for_room(const std::stop_token& stop, std::chrono::milliseconds patience) {
+    if (!is_crowded()) {
+        if (is_given_up) is_given_up = false;
+        return;
+    }
+    if (is_given_up) return;
     channel_blocking([&] {
         std::unique_lock lock(mutex);
-        emptied.wait(lock, stop, [this] { return closing || gone || !is_crowded(); });
+        const auto is_over = [this] { return closing || gone || !is_crowded(); };
+        if (!emptied.wait_for(lock, stop, patience, is_over) && !stop.stop_requested()) is_given_up = true;
     });
 }
 

@@ -32,7 +32,10 @@ public:
 
     /// For the player's own program, which must lose nothing: it waits while the box is more than half full. The other
     /// half is left to what others send. A close or the stop ends the wait.
-    void wait_for_room(const std::stop_token& stop);
+    ///
+    /// The host may be waiting for that program in turn, so a player who doesn't read holds it up only once for so
+    /// long, and from then on loses messages until there is room again.
+    void wait_for_room(const std::stop_token& stop, std::chrono::milliseconds patience = std::chrono::seconds(5));
 
     /// A new box is held: what is put into it waits until `release`. Only join messages go out meanwhile, so a
     /// snapshot of the room always comes before what has changed since.
@@ -69,6 +72,7 @@ private:
     std::function<void()> wake;
     std::vector<SharedMessage> joining, waiting;
     bool held = true, awake = false, closing = false, gone = false;
+    std::atomic<bool> is_given_up = false;  // nobody waits for room any more
     std::uint16_t close_code = 0;
     std::chrono::steady_clock::time_point quiet_until{};
 
