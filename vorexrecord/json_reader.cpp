@@ -32,6 +32,8 @@ std::string listed(const List& list, Name name) {
 }  // namespace
 
 std::optional<std::string> read_json(std::string_view text, const Type& type, void* to) {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // some editors put it in front of each file
+    if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
     JsonReader reader(text);
     if (const auto good = utf8_length(text); good < text.size())
         reader.fail("invalid UTF-8", good);
