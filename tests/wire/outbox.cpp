@@ -75,10 +75,7 @@ TEST_F(OutboxTest, holdsUpAProgramOnlyOnceForAPlayerWhoDoesNotRead) {
     box.wait_for_room({}, 1h);
 
     fill();
-    std::jthread reader([&] {
-        std::this_thread::sleep_for(1ms);
-        taken_from(box);
-    });
+    std::jthread reader([&] { taken_from(box); });
     box.wait_for_room({}, 1h);
     EXPECT_EQ(box.put(message("x")), Outbox::Put::queued);
 }
