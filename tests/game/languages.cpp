@@ -107,5 +107,54 @@ TEST_P(OneGame, takes254PlayersWhoLeaveWhileTheOthersPlayOn) {
     EXPECT_EQ(players.back().hear(), "still " + std::to_string(last_slot));
 }
 
+/// The first player's score is 3; the host raises it in that player's program, and tells the player what it sees then.
+const Version sharing[] = {
+    {"Python", "main.py", R"(
+import vorex
+@vorex.remote
+def add(points): vorex.me["score"] += points
+
+if vorex.me["slot"]:
+    vorex.me["score"] = 3
+else:
+    while 1 not in vorex.players or vorex.players[1]["score"] != 3: vorex.delay(1)
+    vorex.with_player(1, add, [7], sync=True)
+    ann = vorex.players[1]
+    vorex.event("Say", args=[f"{ann['name']} {ann['score']} {vorex.players['count']}"], target="client", slot=1)
+while True: vorex.delay(60000))"},
+    {"Luau", "main.luau", R"lua(
+local add = vorex.remote(function(points) vorex.me.score += points end)
+if vorex.me.slot > 0 then
+  vorex.me.score = 3
+else
+  while not vorex.players[1] or vorex.players[1].score ~= 3 do vorex.delay(1) end
+  vorex.with_player(1, add, { 7 }, { sync = true })
+  local ann = vorex.players[1]
+  vorex.event("Say", { args = { `{ann.name} {ann.score} {vorex.players.count}` }, target = "client", slot = 1 })
+end
+while true do vorex.delay(60000) end)lua"},
+    {"JavaScript", "main.js", R"js(
+const add = vorex.remote((points) => { vorex.me.score += points; });
+if (vorex.me.slot) {
+  vorex.me.score = 3;
+} else {
+  while (vorex.players[1]?.score !== 3) vorex.delay(1);
+  vorex.with_player(1, add, [7], { sync: true });
+  const ann = vorex.players[1];
+  vorex.event("Say", { args: [`${ann.name} ${ann.score} ${vorex.players.count}`], target: "client", slot: 1 });
+}
+await new Promise(() => {});)js"},
+};
+
+class TwoPrograms : public testing::TestWithParam<Version> {};
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, TwoPrograms, testing::ValuesIn(sharing), testing::PrintToStringParamName());
+
+TEST_P(TwoPrograms, shareDataAndRunRemoteFunctions) {
+    const Version& version = GetParam();
+    RunningServer server(
+        Files{{"vorexnet.json", R"({"playerData": {"score": "int"}})"}, {version.main_file, version.text}});
+    EXPECT_EQ(Player(server, "Ann").hear(), "Ann 10 2");
+}
+
 }  // namespace
 }  // namespace vorex

@@ -14,21 +14,6 @@ slot = vorex.me["slot"]
 )";
 const std::string wait = "\nwhile True: vorex.delay(60000)\n";
 
-TEST(Python, sharesPlayersDataAndRunsRemoteFunctions) {
-    RunningServer server(Files{{"vorexnet.json", R"({"playerData": {"score": "int"}})"}, {"main.py", begin + R"(
-@vorex.remote
-def add(points): vorex.me["score"] += points
-
-if slot:
-    vorex.me["score"] = 3
-else:
-    while 1 not in vorex.players or vorex.players[1]["score"] != 3: vorex.delay(1)
-    vorex.with_player(1, add, [7], sync=True)
-    say(1, (vorex.players[1]["name"], vorex.players[1]["score"], vorex.players["count"]))
-)" + wait}});
-    EXPECT_EQ(Player(server, "Ann").hear(), "('Ann', 10, 2)");
-}
-
 TEST(Python, endsOnlyThePlayerWhoseProgramFails) {
     RunningServer server(Files{{"main.py", "import vorex\nif vorex.me['slot'] == 1:\n    1 / 0\n" + begin +
                                                "if slot: say(slot, 'here')" + wait}});
