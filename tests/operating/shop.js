@@ -136,7 +136,7 @@ class StandIn {
             stripe.answer(response, {id, object: "checkout.session", url: `https://pay.test/${id}`, expires_at});
         }).listen(0, "127.0.0.1");
         await once(listener, "listening");
-        atEnd(test, () => listener.close().closeAllConnections());
+        atEnd(test, () => (listener.close(), listener.closeAllConnections()));  // in Node 18 close gives nothing
         stripe.port = listener.address().port;
         stripe.client = new Stripe(secretKey, {host: "127.0.0.1", port: stripe.port, protocol: "http"});
         return stripe;
