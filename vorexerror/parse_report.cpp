@@ -108,49 +108,27 @@ bool has_word(std::string_view line, std::string_view word) {
     return false;
 }
 
-/// Whether an operator that only other languages have stands there, or ends there.
-bool is_foreign_operator(const Place& place) {
-    constexpr std::string_view all[] = {"==", "!=", "&&", "||", "+=", "-=", "*=", "/=", "++", "--"};
-    const auto around = place.code.substr(place.at - (place.at > 0), 3);
-    return std::ranges::any_of(all, [&](std::string_view one) { return around.find(one) != around.npos; });
-}
-
-/// The word by which `parse_errors` knows a mistake that only the code shows: the grammar names no keywords and
-/// brackets. Empty where what was expected tells more.
+/// The word by which `parse_errors` knows a mistake that the line itself shows. The grammar has no names for keywords,
+/// brackets and quotes, so what it expected instead says little. Empty where that tells more.
 std::string_view mistake_in(const Place& place, std::string_view expected) {
     const std::string line = capital_letters(trim(place.code));
     const std::string_view first = std::string_view(line).substr(0, line.find_first_of(" \t("));
     const std::string_view before = place.code.substr(0, place.at), rest = trim(place.code.substr(place.at));
-    // What no statement begins with is tried as an assignment last.
-    const bool unknown = expected == "lvalue_postfix" || expected == "word_boundary or lvalue_postfix";
 
-    // Where the text is over, or a block can neither end nor begin, another one is still open.
+    // Where the text is over, or a block can neither end nor begin, another one is still open. What no statement begins
+    // with is tried as an assignment last.
     constexpr std::string_view bounds[] = {"END",  "NEXT", "WEND",     "LOOP",     "CASE",
                                            "ELSE", "SUB",  "FUNCTION", "BEHAVIOR", "PATTERN"};
+    const bool unknown = expected == "lvalue_postfix" || expected == "word_boundary or lvalue_postfix";
     if (line.empty()) return "END";
     if ((unknown || trim(before).empty()) && std::ranges::count(bounds, first == "ELSE" ? line : first)) return "END";
-    if (place.at < place.code.size() && static_cast<unsigned char>(place.code[place.at]) >= 0x80) return "letter";
-    if (trim(before).empty() && line.find_first_of("0123456789") == 0) return "10";
-    if (is_foreign_operator(place)) return "==";
     if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
-    if (((first == "DIM" || first == "REDIM") && !has_word(line, "AS")) || expected == "array_bounds") return "AS";
-    if (unknown && line.starts_with("ELSE IF ")) return "ELSEIF";
-    if (unknown && first == "IF") return "IF";
-    if (unknown && (first == "PUSH" || first == "QUEUE" || first == "SWAP")) return "variable";
-    if ((first == "READ" || first == "INPUT" || line.starts_with("LINE INPUT")) &&
-        (rest.starts_with('.') || rest.starts_with('(')))
-        return "variable";
-    if (unknown || expected == "receiver_index") return "CALL";
-
     if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
-    if (expected.find("EOI") != expected.npos) return {};
-    if (expected.starts_with("file_handle")) return "file_handle";
-    if (expected.find("time_unit") != expected.npos) return "time_unit";
-    const bool ends = rest.empty() || rest.starts_with('\'');
-    const bool after_value = expected.find("postfix_op") != expected.npos;
-    if (after_value && std::ranges::count(before, '(') > std::ranges::count(before, ')')) return ends ? ")" : ",";
-    if (rest.starts_with('\'')) return "'";
-    return !after_value ? "" : ends ? "," : "EOI";
+
+    if (expected.find("postfix_op") == expected.npos || expected.find("EOI") != expected.npos) return {};
+    const bool ends = rest.empty() || rest.starts_with('\'');  // behind a whole value
+    if (std::ranges::count(before, '(') > std::ranges::count(before, ')')) return ends ? ")" : ",";
+    return ends ? "," : "EOI";
 }
 
 }  // namespace
@@ -159,13 +137,12 @@ ParseMessage friendly_parse_message(std::string_view error, LineOrigin open_bloc
     const auto lines = lines_of(error);
     constexpr std::string_view mark = "= expected ";
     const auto line = std::ranges::find_if(lines, [&](std::string_view line) { return trim(line).starts_with(mark); });
-    std::string expected(line == lines.end() ? "" : trim(*line).substr(mark.size()));
+    const std::string_view expected = line == lines.end() ? "" : trim(*line).substr(mark.size());
     std::string_view mistake;
     if (const auto place = quoted_place(lines); place && !expected.empty()) {
         if (auto special = shader_message(*place, expected)) return *std::move(special);
         mistake = mistake_in(*place, expected);
     }
-    std::ranges::replace(expected, ',', ' ');  // they part the names that the parser lists
     Places places;
     const Rule* rule = choose(parse_errors, "", mistake.empty() ? expected : mistake, places);
     std::string message(rule->text);
