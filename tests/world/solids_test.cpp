@@ -395,6 +395,9 @@ TEST_F(Solids, PlacesStayWithinWhatPlayersCanBeSent) {
     world.set_room(0, 1, true, ""), world.set_room(0, 2, true, "");
     world.set_parent(0, 2, 1, true);
     behave(1, {acceleration(1e308, -1e308), velocity(1e308, 0), velocity(1e308, 1e308), bounce(1e308, 1e308)});
+    sprite(3);
+    world.set_room(0, 3, true, "");
+    behave(3, {velocity(2e38, 0)}, "steady");
     for (int tick = 0; tick < 5; ++tick)
         for (const auto& update : world.step().updates) EXPECT_TRUE(std::isfinite(update.x) && std::isfinite(update.y));
 }

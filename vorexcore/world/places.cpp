@@ -1,19 +1,13 @@
 // Where sprites stand, through their parents, and the boxes that they take up.
-#include <limits>
-
 #include "vorexcore/world/world.h"
 
 namespace vorex {
-
-constexpr double largest_float = std::numeric_limits<float>::max();
-
-double within_floats(double value) { return std::isnan(value) ? 0 : std::clamp(value, -largest_float, largest_float); }
 
 void keep_finite(Sprite& sprite) {
     SpriteState& state = sprite.state;
     Vector &momentum = sprite.momentum, &swing = sprite.swing;
     // Whatever else grows too large reaches the place within a step.
-    if (std::abs(state.x) + std::abs(state.y) + std::abs(state.elevation) <= largest_float) return;
+    if (std::abs(state.x) + std::abs(state.y) + std::abs(state.elevation) <= std::numeric_limits<float>::max()) return;
     for (double* part : {&state.x, &state.y, &state.elevation, &state.vx, &state.vy, &state.vz, &momentum.x,
                          &momentum.y, &momentum.z, &swing.x, &swing.y, &swing.z})
         *part = within_floats(*part);

@@ -324,6 +324,7 @@ void stop_swing_at(double& place, double& swing, double at) {
 
 Place movement(const Sprite& sprite) {
     if (!sprite.awake) return {};
+    if (sprite.steady) return {sprite.state.vx, sprite.state.vy};
     const Transform now = transform(sprite);
     return {now.x - sprite.from.x, now.y - sprite.from.y};
 }

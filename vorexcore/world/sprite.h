@@ -78,19 +78,21 @@ struct BoundPolygon {
     CollisionBox extent;             // of the points
 };
 
+/// What a step needs of a sprite that goes on as before stands first.
 struct SpriteState {
-    double x = 0, y = 0;  // of its anchor; with a parent: the offset from the parent
-    double elevation = 0;
-    double vx = 0, vy = 0, vz = 0;  // what queries read: how far the last step wanted to move it
-    double rotation = 0;
-    std::optional<Place> max_velocity, max_acceleration;
-    std::string room;
     ProgramSlot owner = 0;
     std::uint8_t layer = 0;
     bool synced = false;  // SYNC: other players hear of it, those in `room`
     bool flip_x = false, flip_y = false, visible = false;
     bool rigid = false;
     Solidity solidity = Solidity::PLAIN;
+    double x = 0, y = 0;    // of its anchor; with a parent: the offset from the parent
+    double vx = 0, vy = 0;  // what queries read: how far the last step wanted to move it
+    std::string room;
+
+    double elevation = 0, vz = 0;
+    double rotation = 0;
+    std::optional<Place> max_velocity, max_acceleration;
     OneWayFace one_way = OneWayFace::NONE;
     CollideShape collider_shape = CollideShape::None;  // of polygons only
     double scale_x = 1, scale_y = 1;

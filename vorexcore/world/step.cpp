@@ -30,17 +30,16 @@ std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) cons
     return all;
 }
 
-/// All that its box has passed on the way to where it stands now.
-static CollisionBox swept(const Sprite& sprite, Place now) {
-    const CollisionBox& to = sprite.box;
-    const double x = sprite.from.x - now.x, y = sprite.from.y - now.y;
-    return {to.x1 + std::min(x, 0.), to.y1 + std::min(y, 0.), to.x2 + std::max(x, 0.), to.y2 + std::max(y, 0.)};
+/// All that a box has passed on the way to where it stands now.
+static CollisionBox swept(const CollisionBox& now, Place by) {
+    return {now.x1 - std::max(by.x, 0.), now.y1 - std::max(by.y, 0.), now.x2 - std::min(by.x, 0.),
+            now.y2 - std::min(by.y, 0.)};
 }
 
 void SpriteWorld::World::place_swept(Sprite& sprite) {
     const Transform now = transform(sprite);
     sprite.box = box_at(sprite, {now.x, now.y});
-    grid.place(sprite, swept(sprite, {now.x, now.y}));
+    grid.place(sprite, swept(sprite.box, {now.x - sprite.from.x, now.y - sprite.from.y}));
 }
 
 /// Most sprites of a busy game glide: nothing but their own behaviours moves them, and nothing holds them. One look at
@@ -80,15 +79,15 @@ private:
         world.awake_sorted = true;
     }
 
-    /// A big world doesn't fit into the processor's cache: who comes later is fetched while this one is worked on.
+    /// Who comes later is fetched while this one is worked on.
     void fetch_ahead(std::size_t at, std::size_t by, bool gliders_too) const {
         if (at + by >= world.awake.size()) return;
-        const Awake &later = world.awake[at + by], &soon = world.awake[at + by / 2];
+        const Awake& later = world.awake[at + by];
         if (later.sprite && (gliders_too || !later.glides))
-            fetch(*later.sprite, later.glides ? glide_bytes : sizeof(Sprite));
-        if (soon.sprite && (gliders_too || !soon.glides)) __builtin_prefetch(soon.sprite->commands.data());
+            fetch(*later.sprite, later.glides ? steady_bytes : sizeof(Sprite));
     }
-    static constexpr std::size_t glide_bytes = offsetof(Sprite, state) + offsetof(SpriteState, scale_x);
+    static constexpr std::size_t steady_bytes = offsetof(Sprite, state) + offsetof(SpriteState, elevation);
+    static_assert(steady_bytes == 3 * 64);
 
     void begin_all() {
         for (std::size_t i = 0; i < world.awake.size(); ++i) {
@@ -113,7 +112,7 @@ private:
             world.remove(sprite);
             return;
         }
-        sprite.pulled = false;
+        sprite.pulled = sprite.steady = false;
         sprite.holds.clear();
         const Transform at = transform(sprite);
         sprite.from = {at.x, at.y};
@@ -136,20 +135,39 @@ private:
             sprite.support = {};
         if (sprite.parent) return carried.push_back(&sprite);
         sprite.box = box_at(sprite, {state.x, state.y});
-        world.grid.place_soon(sprite, swept(sprite, {state.x, state.y}));
+        world.grid.place_soon(sprite, swept(sprite.box, movement(sprite)));
     }
     void glide(Sprite& sprite) {
-        const Place before = sprite.from = {sprite.state.x, sprite.state.y};
-        for (RunningCommand& command : sprite.commands) ++command.tick;
-        world.run_motion(sprite);
-        const double x = sprite.state.x - before.x, y = sprite.state.y - before.y;
+        SpriteState& state = sprite.state;
+        const Place before{state.x, state.y};
+        if (sprite.steady) {
+            state.x = within_floats(state.x + state.vx);
+            state.y = within_floats(state.y + state.vy);
+        } else {
+            sprite.from = before;
+            for (RunningCommand& command : sprite.commands) ++command.tick;
+            world.run_motion(sprite);
+        }
+        const double x = state.x - before.x, y = state.y - before.y;
         CollisionBox& box = sprite.box;  // its size stays
         box = {box.x1 + x, box.y1 + y, box.x2 + x, box.y2 + y};
-        world.grid.place_soon(sprite, swept(sprite, {sprite.state.x, sprite.state.y}));
+        world.grid.place_soon(sprite, swept(box, movement(sprite)));
+        if (sprite.steady) return tell_place(sprite);
         tell(sprite);
-        if (!moves_itself(sprite)) world.awake[sprite.awake_at].glides = false;  // the next step puts it to sleep
+        if (moves_itself(sprite))
+            sprite.steady = keeps_velocity(sprite);
+        else
+            world.awake[sprite.awake_at].glides = false;  // the next step puts it to sleep
     }
 
+    /// Nothing but BVELOCITY moves it.
+    static bool keeps_velocity(const Sprite& sprite) {
+        const auto is_nothing = [](const Vector& v) { return v.x == 0 && v.y == 0 && v.z == 0; };
+        return is_nothing(sprite.momentum) && is_nothing(sprite.swing) && !sprite.exact && sprite.state.vz == 0 &&
+               std::ranges::all_of(sprite.commands, [](const RunningCommand& command) {
+                   return command.get<run::Velocity>() || command.rests();
+               });
+    }
     static bool moves_itself(Sprite& sprite) {
         const Vector& m = sprite.momentum;
         return m.x != 0 || m.y != 0 || m.z != 0 || sprite.exact ||
@@ -236,6 +254,15 @@ private:
             sprite.told = now;
         }
         sprite.look_changed = sprite.unsent = sprite.appears = false;
+    }
+    /// Of a steady sprite, of which nothing else can have changed.
+    void tell_place(Sprite& sprite) {
+        const SpriteState& state = sprite.state;
+        const float x = float(state.x), y = float(state.y);
+        if ((x == sprite.told.x && y == sprite.told.y) || !is_seen(state)) return;
+        result.updates.push_back({sprite.id, x, y, audience(state), -1, state.layer, false});
+        sprite.told.x = x;
+        sprite.told.y = y;
     }
     void tell_shaders(Sprite& sprite) {
         if (!is_seen(sprite.state)) return;

@@ -4,6 +4,7 @@
 #include <array>
 #include <bitset>
 #include <cmath>
+#include <limits>
 #include <list>
 #include <map>
 #include <unordered_map>
@@ -78,7 +79,8 @@ struct PatternRun {
 };
 
 struct alignas(64) Sprite {
-    // What each step needs stands together, in the order of its use.
+    // A big world doesn't fit into the processor's cache, so a step needs but these three lines of it (and of `state`)
+    // for a sprite that moves steadily. What other moving sprites need follows.
     GridPlace in_grid;
     SpriteId id = 0;
     bool awake = false;
@@ -90,22 +92,23 @@ struct alignas(64) Sprite {
     bool pulled = false;   // a constraint moved something in the last step
     bool is_polygon = false;
     bool look_changed = false, unsent = false, appears = false;
-    std::size_t awake_at = 0;  // its place among those
-    Sprite* parent = nullptr;
+    bool steady = false;  // it glides, and each step moves it as far as the last one
     CollisionBox box;
+    struct Told {
+        float x = 0, y = 0, angle = 0, elevation = 0;
+        bool operator==(const Told&) const = default;
+    } told;                    // what players know
+    std::size_t awake_at = 0;  // its place among those
+    SpriteState state;         // its own values; the velocity is the last step's
+
+    Sprite* parent = nullptr;
     std::vector<RunningCommand> commands;  // of all its behaviours, in the order attached
     Vector momentum;
     Vector swing;   // how far BOSCILLATE and BSHAKE hold it from its place
     Vector impact;  // in this step: the velocity before anything held it
-    Place from;     // in the world: where it stood when the step began, or was placed
+    Place from;     // in the world: where it stood when the step began, or was placed; not of a steady one
     Place frame_size{32, 32};
-    struct Told {
-        float x = 0, y = 0, angle = 0, elevation = 0;
-        bool operator==(const Told&) const = default;
-    } told;  // what players know
     std::unique_ptr<Cover> cover;
-
-    SpriteState state;  // its own values; the velocity is the last step's
 
     std::uint64_t birth = 0;  // tells it from earlier sprites of its number
     std::vector<Attachment> attachments;
@@ -193,7 +196,10 @@ Place turned(Place by, double degrees);
 /// The collision box when the anchor stands at a place in the world.
 CollisionBox box_at(const Sprite& sprite, Place at);
 /// What players' 32-bit numbers can hold: what lies beyond is cut, and what is no number is 0.
-double within_floats(double value);
+inline double within_floats(double value) {
+    constexpr double largest = std::numeric_limits<float>::max();
+    return std::isnan(value) ? 0 : std::clamp(value, -largest, largest);
+}
 /// The same for its place and all that adds up in it from step to step.
 void keep_finite(Sprite& sprite);
 Sprite::Told as_told(const Sprite& sprite, const Transform& at);
