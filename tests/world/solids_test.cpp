@@ -182,6 +182,39 @@ TEST_F(Solids, AShelfHoldsFromAboveAlone) {
     EXPECT_THAT(records(), ElementsAre("1,-1,,shelf,TOP,0,7"));
 }
 
+TEST_F(Solids, AFloorOrWallOfManyPiecesIsOneContact) {
+    for (int tile = -10; tile < 10; ++tile) {
+        boundary(wall("floor", tile * 16, 32, tile * 16 + 16, 48));
+        boundary(wall("wall", 150, tile * 16, 166, tile * 16 + 16));
+        const SpriteId crate = 100 + tile;
+        sprite(crate, tile * 32, -168, "crate");
+    }
+    sprite(1);
+    solid(1);
+    behave(1, {on_collision(), acceleration(0, 0.3), velocity(1.7, 0)});
+    steps(100);
+    EXPECT_THAT(records(), ElementsAre("1,-1,,floor,TOP,2,0", "1,-1,,wall,LEFT,2,0"));
+    world.set_velocity(0, 1, 0, -6);  // along the wall, up and down again
+    steps(60);
+    EXPECT_THAT(records(), ElementsAre("1,-1,,floor,TOP,2,6"));
+
+    solid(1, {"crate"});
+    world.move_sprite(0, 1, 0, -200);
+    steps(60);
+    for (const std::string& record : records()) EXPECT_THAT(record, testing::HasSubstr("crate,TOP"));
+}
+
+TEST_F(Solids, ALiftThatPressesASpriteAgainstTheCeilingDoesNotPutItOnTop) {
+    boundary(wall("ceiling", -100, -20, 100, -10));
+    sprite(2, 0, 32, "lift");
+    behave(2, {velocity(0, -2)}, "rise");
+    sprite(1);
+    solid(1, {"lift"});
+    behave(1, {on_collision(), acceleration(0, 0.5)}, "fall");
+    steps(30);
+    EXPECT_THAT(records(), ElementsAre("1,2,,lift,TOP,0,1", "1,-1,,ceiling,BOTTOM,0,1"));
+}
+
 TEST_F(Solids, RidesALift) {
     sprite(2, 0, 32, "lift");
     set(2, [](SpriteState& state) { state.one_way = OneWayFace::TOP; });

@@ -15,6 +15,14 @@ CollisionBox widened(const CollisionBox& box, double by = touching_within) {
     return {box.x1 - by, box.y1 - by, box.x2 + by, box.y2 + by};
 }
 
+/// Nothing but two corners are near each other.
+bool meet_at_corner(const CollisionBox& a, const CollisionBox& b) {
+    const auto apart = [](double a1, double a2, double b1, double b2) {
+        return a1 >= b2 - equal_within || b1 >= a2 - equal_within;
+    };
+    return apart(a.x1, a.x2, b.x1, b.x2) && apart(a.y1, a.y2, b.y1, b.y2);
+}
+
 /// Something that a sprite touches.
 struct Found {
     const WorldBoundary* boundary;
@@ -62,8 +70,11 @@ std::vector<Found> touched_boundaries(SpriteWorld::World& world, const Sprite& s
         if (hold.boundary) all.push_back({hold.boundary, nullptr, hold.edge});
     const std::size_t held = all.size();
     const CollisionBox wide = widened(sprite.box);
+    const bool solid = sprite.state.solidity == Solidity::SOLID;
     world.boundary_grid.near(wide, [&](const WorldBoundary& one) {
         if (one.boundary.one_way || !world.holds_for(one, sprite)) return;
+        // A floor or a wall may be made of many pieces, and the sprite passes the corners of each.
+        if (solid && one.boundary.solid && meet_at_corner(sprite.box, one.box)) return;
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.boundary == &one; })) return;
         touched_edges(one, wide, [&](Edge edge) { all.push_back({&one, nullptr, edge}); });
     });
@@ -83,7 +94,8 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
         const CollisionBox there = other.box;
         if (!overlap(wide, there) || !rooms_fit(sprite.state.room, other.state.room)) return;
         const bool listed = lists(sprite, other) || lists(other, sprite);
-        if (!(listed || overlap(box, there)) || !outlines_meet(sprite, other, listed ? touching_within : 0)) return;
+        if (listed ? meet_at_corner(box, there) : !overlap(box, there)) return;
+        if (!outlines_meet(sprite, other, listed ? touching_within : 0)) return;
         if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.sprite == &other; })) return;
         all.push_back({nullptr, &other, met_edge(wide, there)});
     });

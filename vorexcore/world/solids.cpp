@@ -125,6 +125,25 @@ struct Holding {
         if (to == pushed_to) return;
         for (const Obstacle& one : met)
             if (one.sprite && overlap(to, one.box)) squeezers.push_back(one.sprite->id);
+        std::erase_if(sprite.holds, [&](const Hold& hold) {
+            return std::ranges::any_of(
+                met, [&](const Obstacle& one) { return is_it(one, hold) && !lies_at(one, hold.edge); });
+        });
+    }
+    static bool is_it(const Obstacle& one, const Hold& hold) {
+        return hold.sprite ? one.sprite && one.sprite->id == *hold.sprite : one.boundary == hold.boundary;
+    }
+    bool lies_at(const Obstacle& one, Edge face) const {
+        if (one.encloses()) return true;
+        const auto same = [](double a, double b) { return std::abs(a - b) <= equal_within; };
+        switch (face) {
+            case Edge::TOP: return same(to.y2, one.box.y1);
+            case Edge::BOTTOM: return same(to.y1, one.box.y2);
+            case Edge::LEFT: return same(to.x2, one.box.x1);
+            case Edge::RIGHT: return same(to.x1, one.box.x2);
+            case Edge::SLOPE: break;
+        }
+        return true;
     }
 
     /// Faces LEFT and RIGHT, at the height where the step began.
