@@ -421,6 +421,34 @@ TEST_F(Solids, SettingTheVelocityThatWasReadLeavesGravityOn) {
     EXPECT_EQ(state(1).vy, 0);
 }
 
+TEST_F(Solids, AProgramThatSetsTheVelocityInEveryTickLeavesItsSpriteStanding) {
+    Boundary shelf = wall("shelf", -100, 32, 0, 100), ramp = wall("ramp", 0, 32, 100, 132);
+    shelf.one_way = OneWayFace::TOP;
+    ramp.slope = SlopeCorner::SW;
+    boundary(shelf), boundary(ramp);
+    sprite(1, -60);
+    sprite(2, -60, -100, "lift");
+    behave(2, {velocity(3, 0)});
+    solid(1, {"lift"});
+    behave(1, {on_collision(), acceleration(0, 0.5)}, "fall");
+    const auto walk = [&](double speed) {
+        for (int tick = 0; tick < 20; ++tick) {
+            world.set_velocity(0, 1, speed, state(1).vy);
+            world.step();
+            EXPECT_TRUE(world.touching(1, "bottom", {})) << place(1).first;
+        }
+    };
+    walk(1);
+    EXPECT_THAT(records(), ElementsAre("1,-1,,shelf,TOP,1,0"));
+    walk(5);
+    EXPECT_EQ(place(1), std::pair(60., 60.));
+    EXPECT_THAT(records(), ElementsAre("1,-1,,ramp,SLOPE,5,0"));
+
+    world.move_sprite(0, 2, 0, 0), world.move_sprite(0, 1, 0, -32);
+    walk(0);
+    EXPECT_EQ(place(1).first, 57);  // the lift carries it from the second step on
+}
+
 TEST_F(Solids, PlacesStayWithinWhatPlayersCanBeSent) {
     boundary(wall("floor", -100, 52, 100, 60));
     sprite(1), sprite(2, 3e38, 0);

@@ -191,7 +191,9 @@ struct Holding {
         Stop down{endless, {}}, up{-endless, {}};
         const double reach = from.y2 + std::abs(to.x1 - from.x1) + 1;
         Stop ground{reach + 2 * equal_within, {}};
-        const bool sinks = to.y2 > from.y2 + 1e-9;
+        // A program that sets the velocity in every tick leaves no fall to stop, and its sprite stands all the same.
+        const double pull = std::max(sprite.passed_over.y, 0.);
+        const bool sinks = to.y2 + pull > from.y2 + 1e-9;
         for (const Obstacle& one : obstacles) {
             CollisionBox before = shifted(from, one.moved);
             before.y2 = std::min(before.y2, lift);
@@ -207,7 +209,8 @@ struct Holding {
             const auto id = one.sprite ? std::optional(one.sprite->id) : std::nullopt;
             const auto stand_on = [&](double surface, Edge edge) {
                 const Hold held{edge, one.boundary, id};
-                if (to.y2 > surface + equal_within)
+                const bool rests = pull > 0 && std::abs(to.y2 - surface) <= equal_within;
+                if (to.y2 > surface + equal_within || rests)
                     down.consider(surface, held, surface < down.at);
                 else if (follows_ground && sinks && surface <= reach + equal_within &&
                          (edge == Edge::SLOPE || sprite.support.slope))
