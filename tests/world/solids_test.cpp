@@ -225,6 +225,31 @@ TEST_F(Solids, RidesALift) {
     EXPECT_EQ(places(1, 4), (Places{{0, -2}, {1, -4}, {2, -6}, {3, -8}}));
 }
 
+TEST_F(Solids, ALiftCarriesWhoeverStandsOnItsRiders) {
+    sprite(3, 0, 32, "lift");
+    behave(3, {velocity(1, -1)}, "rise");
+    sprite(1, 0, 0, "hero"), sprite(2, 0, -32, "hero");
+    for (const SpriteId hero : {1, 2}) {
+        solid(hero, {"hero", "lift"});
+        behave(hero, {acceleration(0, 0.5)}, "fall");
+    }
+    steps(20);
+    EXPECT_EQ((Places{place(1), place(2)}), (Places{{19, -20}, {19, -52}}));
+}
+
+TEST_F(Solids, WhatGrowsIntoAFloorOfManyPiecesRisesAndKeepsItsPlace) {
+    for (int x = -64; x < 64; x += 16)
+        for (int y = 32; y < 80; y += 16) boundary(wall("floor", x, y, x + 16, y + 16));
+    boundary(wall("wall", 64, -64, 80, 32));
+    sprite(1, 5, 0);
+    solid(1);
+    steps(1);
+    set(1, [](SpriteState& state) { state.scale_x = state.scale_y = 1.5; });
+    EXPECT_EQ(places(1, 2), (Places{{5, -16}, {5, -16}}));
+    world.move_sprite(0, 1, 20, -13);  // into the corner
+    EXPECT_EQ(places(1, 1), (Places{{16, -16}}));
+}
+
 TEST_F(Solids, AOneWaySlopeWithFaceEntryLetsThroughFromBeside) {
     Boundary ramp = wall("ramp", 40, 0, 72, 32);
     ramp.slope = SlopeCorner::SE;

@@ -56,6 +56,7 @@ struct Holding {
     SpriteState& state = sprite.state;
     CollisionBox from, to;
     std::vector<Obstacle> obstacles;
+    Place ride;             // how far what it stands on has carried it
     double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
     bool follows_ground = sprite.support.top || sprite.support.slope;
@@ -98,10 +99,12 @@ struct Holding {
             if (std::ranges::count(sprite.support.squeezers, one.id) && overlap(from, one.box))
                 return squeezers.push_back(one.id);
             // One that has yet to be stopped by this sprite counts where it stood, or it would shove this one along.
+            // If it stands on this one, whatever carries this one carries it too.
             if (can_be_held(one) && one.held_in != world.tick && lists(one, sprite) && sprite.collides() &&
                 state.one_way == OneWayFace::NONE) {
                 found.box = shifted(found.box, {-found.moved.x, -found.moved.y});
                 found.moved = {};
+                if (one.support.sprite == sprite.id) found.box = shifted(found.box, found.moved = ride);
             }
             obstacles.push_back(found);
         });
@@ -242,36 +245,70 @@ struct Holding {
             bounce(&Vector::y, &SpriteState::vy, direction);
     }
 
+    bool is_inside(const Obstacle& one) const {
+        return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) &&
+               (!one.slope() || gap_to_line(one.box, *one.slope(), to) < -equal_within);
+    }
+    struct Way {
+        Edge edge;
+        Place by;
+        const Obstacle* out_of;
+        bool leads_inside = false;
+
+        double length() const { return std::abs(by.x + by.y); }
+        bool is_better_than(const Way& other) const {
+            return leads_inside != other.leads_inside ? other.leads_inside : length() < other.length();
+        }
+    };
+    /// Ground may be made of many pieces: whether another one lies against that side, as far as the sprite reaches.
+    bool is_covered(const Obstacle& one, Edge side) const {
+        const CollisionBox& box = one.box;
+        CollisionBox beyond{std::max(box.x1, to.x1), std::max(box.y1, to.y1), std::min(box.x2, to.x2),
+                            std::min(box.y2, to.y2)};
+        switch (side) {
+            case Edge::TOP: beyond.y1 = box.y1 - 1, beyond.y2 = box.y1; break;
+            case Edge::BOTTOM: beyond.y1 = box.y2, beyond.y2 = box.y2 + 1; break;
+            case Edge::LEFT: beyond.x1 = box.x1 - 1, beyond.x2 = box.x1; break;
+            case Edge::RIGHT: beyond.x1 = box.x2, beyond.x2 = box.x2 + 1; break;
+            case Edge::SLOPE: return false;
+        }
+        return std::ranges::any_of(obstacles, [&](const Obstacle& other) {
+            return !other.encloses() && other.only == OneWayFace::NONE && !other.slope() && overlap(beyond, other.box);
+        });
+    }
+    std::array<Way, 4> ways_out_of(const Obstacle& one) const {
+        const CollisionBox& box = one.box;
+        std::array<Way, 4> ways{{{Edge::TOP, {0, box.y1 - to.y2}, &one},
+                                 {Edge::BOTTOM, {0, box.y2 - to.y1}, &one},
+                                 {Edge::LEFT, {box.x1 - to.x2, 0}, &one},
+                                 {Edge::RIGHT, {box.x2 - to.x1, 0}, &one}}};
+        if (one.slope()) {
+            const bool floor = is_floor(*one.slope());
+            const double gap = gap_to_line(box, *one.slope(), to);
+            ways[floor ? 0 : 1] = {Edge::SLOPE, {0, floor ? gap : -gap}, &one};
+        }
+        return ways;
+    }
     /// A statement put it there, or things closed in on it: it goes out the shortest way.
     void push_out() {
         for (int pushes = 0; pushes < 4; ++pushes) {
-            const auto inside = std::ranges::find_if(obstacles, [&](const Obstacle& one) {
-                return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) &&
-                       (!one.slope() || gap_to_line(one.box, *one.slope(), to) < -equal_within);
-            });
-            if (inside == obstacles.end()) return;
-            const CollisionBox& box = inside->box;
-            struct Way {
-                Edge edge;
-                Place by;
-            } ways[] = {{Edge::TOP, {0, box.y1 - to.y2}},
-                        {Edge::BOTTOM, {0, box.y2 - to.y1}},
-                        {Edge::LEFT, {box.x1 - to.x2, 0}},
-                        {Edge::RIGHT, {box.x2 - to.x1, 0}}};
-            if (inside->slope()) {
-                const bool floor = is_floor(*inside->slope());
-                const double gap = gap_to_line(box, *inside->slope(), to);
-                ways[floor ? 0 : 1] = {Edge::SLOPE, {0, floor ? gap : -gap}};
+            std::optional<Way> best;
+            for (const Obstacle& one : obstacles) {
+                if (!is_inside(one)) continue;
+                for (Way way : ways_out_of(one)) {
+                    way.leads_inside = is_covered(one, way.edge);
+                    if (!best || way.is_better_than(*best)) best = way;
+                }
             }
-            const Way& way =
-                *std::ranges::min_element(ways, {}, [](const Way& one) { return std::abs(one.by.x + one.by.y); });
-            to = shifted(to, way.by);
+            if (!best) return;
+            to = shifted(to, best->by);
+            const Obstacle& left = *best->out_of;
             sprite.holds.push_back(
-                {way.edge, inside->boundary, inside->sprite ? std::optional(inside->sprite->id) : std::nullopt});
-            if (way.by.x != 0)
-                bounce(&Vector::x, &SpriteState::vx, way.by.x < 0 ? 1 : -1);
+                {best->edge, left.boundary, left.sprite ? std::optional(left.sprite->id) : std::nullopt});
+            if (best->by.x != 0)
+                bounce(&Vector::x, &SpriteState::vx, best->by.x < 0 ? 1 : -1);
             else
-                bounce(&Vector::y, &SpriteState::vy, way.by.y < 0 ? 1 : -1);
+                bounce(&Vector::y, &SpriteState::vy, best->by.y < 0 ? 1 : -1);
         }
     }
 
@@ -374,13 +411,13 @@ void SpriteWorld::World::hold(Sprite& sprite) {
 void SpriteWorld::World::hold_alone(Sprite& sprite) {
     SpriteState& state = sprite.state;
     sprite.held_in = tick;
+    Holding holding{*this, sprite};
     const Sprite* rides = sprite.support.sprite ? find(*sprite.support.sprite) : nullptr;
     if (rides) {
-        const Place ride = movement(*rides);
-        state.x += ride.x;
-        state.y += ride.y;
+        holding.ride = movement(*rides);
+        state.x += holding.ride.x;
+        state.y += holding.ride.y;
     }
-    Holding holding{*this, sprite};
     holding.from = box_at(sprite, sprite.from);
     holding.to = box_at(sprite, {state.x, state.y});
     const CollisionBox wanted = holding.to;
