@@ -128,6 +128,7 @@ struct Holding {
         if (to == pushed_to) return;
         for (const Obstacle& one : met)
             if (one.sprite && overlap(to, one.box)) squeezers.push_back(one.sprite->id);
+        // What it was pushed against on its way doesn't hold it here.
         std::erase_if(sprite.holds, [&](const Hold& hold) {
             return std::ranges::any_of(
                 met, [&](const Obstacle& one) { return is_it(one, hold) && !lies_at(one, hold.edge); });
