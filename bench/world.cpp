@@ -47,7 +47,7 @@ void moving(benchmark::State& state) {
     SpriteWorld world;
     fill(world, SpriteId(state.range(0)));
     const auto tick = [&] {
-        benchmark::DoNotOptimize(world.step());
+        world.step([](const StepResult& step) { benchmark::DoNotOptimize(&step); });
         world.take_records(0);
     };
     // The first ticks push apart what was placed on top of each other. Every size is measured over the same later ones.

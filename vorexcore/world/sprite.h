@@ -192,6 +192,8 @@ struct StepResult {
     std::vector<Removed> removed;  // particles whose life has ended
     std::vector<Command> others;   // about polygons and shaders, after the updates
 
+    /// Empties it, and keeps its memory for another step.
+    void clear();
     GfxSpriteUpdate entry(const Update& update) const;
     /// What a player is sent who belongs to the audiences that are marked, with places in the world.
     std::vector<GfxCommand> commands(const std::vector<bool>& seen) const;

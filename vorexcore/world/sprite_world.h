@@ -39,7 +39,7 @@ public:
     /// Moves everything by one tick and tells what players must hear.
     StepResult step();
     /// The same while programs run. `send` is called without the lock.
-    void step(const std::function<void(StepResult)>& send);
+    void step(const std::function<void(const StepResult&)>& send);
     /// Returns when the steps so far have been sent: what is sent then has the last word.
     void wait_until_sent() const;
     std::uint64_t tick() const;

@@ -7,6 +7,14 @@ namespace vorex {
 
 Audience audience_of(const Sprite& sprite) { return {sprite.state.owner, sprite.state.synced, sprite.state.room}; }
 
+void StepResult::clear() {
+    audiences.clear();
+    updates.clear();
+    looks.clear();
+    removed.clear();
+    others.clear();
+}
+
 GfxSpriteUpdate StepResult::entry(const Update& update) const {
     if (update.look >= 0) return looks[std::size_t(update.look)];
     GfxSpriteUpdate moved{.interpolate = true, .id = update.id, .x = update.x, .y = update.y};
@@ -293,13 +301,14 @@ private:
 
 StepResult SpriteWorld::step() {
     StepResult result;
-    step([&result](StepResult made) { result = std::move(made); });
+    step([&result](const StepResult& made) { result = made; });
     return result;
 }
 
-void SpriteWorld::step(const std::function<void(StepResult)>& send) {
-    StepResult result;
+void SpriteWorld::step(const std::function<void(const StepResult&)>& send) {
     std::unique_lock held(lock);
+    StepResult result = std::exchange(world->last_result, {});
+    result.clear();
     world->sending = false;  // the last `send` may have failed
     result.tick = ++world->tick;
     if (!world->awake.empty()) World::Step(*world, result).run();
@@ -308,9 +317,10 @@ void SpriteWorld::step(const std::function<void(StepResult)>& send) {
     {
         const std::scoped_lock sending(on_its_way);
         held.unlock();
-        send(std::move(result));
+        send(result);
     }
     held.lock();
+    world->last_result = std::move(result);
     world->sending = false;
 }
 

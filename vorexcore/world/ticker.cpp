@@ -14,7 +14,7 @@ bool tick_due(Clock::time_point& deadline, Clock::time_point now, std::chrono::n
     return true;
 }
 
-WorldTicker::WorldTicker(SpriteWorld& world, std::function<void(StepResult)> send)
+WorldTicker::WorldTicker(SpriteWorld& world, std::function<void(const StepResult&)> send)
     : world(world),
       send(std::move(send)),
       tick(world.tick()),

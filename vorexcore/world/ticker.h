@@ -21,7 +21,7 @@ bool tick_due(std::chrono::steady_clock::time_point& deadline, std::chrono::stea
 /// Steps the world at its rate until it is destroyed, and hands each result on.
 class WorldTicker {
 public:
-    WorldTicker(SpriteWorld& world, std::function<void(StepResult)> send);
+    WorldTicker(SpriteWorld& world, std::function<void(const StepResult&)> send);
     ~WorldTicker();
 
     /// Waits until the world has made a step after that tick; false when stopped meanwhile. With `wanted`, which the
@@ -40,7 +40,7 @@ private:
     void run(const std::stop_token& stop);
 
     SpriteWorld& world;
-    std::function<void(StepResult)> send;
+    std::function<void(const StepResult&)> send;
     std::mutex lock;
     std::vector<Waiter*> waiters;
     std::uint64_t tick = 0;

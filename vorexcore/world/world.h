@@ -221,7 +221,8 @@ struct SpriteWorld::World {
     std::uint64_t tick = 0;
     unsigned rate = 60;
     bool host_has_screen = false;
-    bool sending = false;  // the last step's result is on its way to the players
+    bool sending = false;    // the last step's result is on its way to the players
+    StepResult last_result;  // for its memory, which the system gives slowly
     std::uint64_t births = 0;
 
     std::unordered_map<SpriteId, Sprite> sprites;
