@@ -79,8 +79,8 @@ struct PatternRun {
 };
 
 struct alignas(64) Sprite {
-    // A big world doesn't fit into the processor's cache, so a step needs but these three lines of it (and of `state`)
-    // for a sprite that moves steadily. What other moving sprites need follows.
+    // A big world doesn't fit into the processor's cache. So of a sprite that moves steadily, a step reads only the
+    // first three lines of that cache: these members, and those of `state` up to its room.
     GridPlace in_grid;
     SpriteId id = 0;
     bool awake = false;
