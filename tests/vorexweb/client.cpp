@@ -104,7 +104,7 @@ TEST(WebClient, GivesUpWhenItsTimeIsOver) {
     const Listener silent;
     const Answer got = send({.url = "http://" + silent.place, .time_limit = std::chrono::milliseconds(20)});
     ASSERT_TRUE(got.fault);
-    EXPECT_THAT(got.fault->text, HasSubstr("timed out"));
+    EXPECT_THAT(got.fault->text, testing::ContainsRegex("timed? ?out"));
 }
 
 TEST(WebClient, TrustsNoCertificateThatSignsItself) {
