@@ -33,7 +33,7 @@
 #include "tests/support/folders.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/server/api/families.h"
-#include "vorexcore/server/http/listener.h"
+#include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/state.h"
 #include "vorexrecord/binary.h"
 

@@ -10,7 +10,7 @@
 
 #include "tests/support/postgres.h"
 #include "vorexcore/server/api/families.h"
-#include "vorexcore/server/http/listener.h"
+#include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/state.h"
 
 using namespace vorex;

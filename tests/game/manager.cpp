@@ -1,7 +1,7 @@
 // What the server itself asks of a running game: an administrator's words, purchases, a restart.
 #include "running_server.h"
 #include "vorexcore/server/api/families.h"
-#include "vorexcore/server/http/listener.h"
+#include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/state.h"
 #include "vorexcore/slots/net_manager.h"
 

@@ -11,8 +11,8 @@
 
 #include "client.h"
 #include "vorexcore/server/api/families.h"
-#include "vorexcore/server/http/listener.h"
 #include "vorexcore/server/http/routes.h"
+#include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/state.h"
 
 namespace vorex {

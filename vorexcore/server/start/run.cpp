@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "vorexcore/server/api/families.h"
-#include "vorexcore/server/http/listener.h"
+#include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/start/game_start.h"
 #include "vorexcore/server/start/shop_start.h"

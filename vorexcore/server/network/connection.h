@@ -1,0 +1,162 @@
+// The network thread and its connections, whatever is spoken on them. All of it is for that thread alone, unless it
+// says otherwise.
+#pragma once
+#include <array>
+#include <atomic>
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/thread_pool.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <chrono>
+#include <cstdio>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+
+#include "vorexcore/server/http/http.h"
+
+// Lambdas by value, braced structs and ?: stay out of co_await expressions: g++ 12 frees them twice.
+
+namespace vorex {
+
+class Router;
+
+namespace network {
+
+namespace asio = boost::asio;
+using asio::awaitable;
+using asio::ip::tcp;
+using boost::system::error_code;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
+constexpr std::size_t chunk_size = 65536;
+
+/// A connection ends by itself when its coroutine does; what went wrong there concerns nobody else.
+constexpr auto quietly = [](const std::exception_ptr&, auto&&...) {};
+
+/// The way from other threads to the network thread, for as long as there is one.
+class Mailbox {
+public:
+    explicit Mailbox(asio::io_context& context) : context(&context) {}
+
+    void post(std::function<void()> work) {
+        std::lock_guard lock(mutex);
+        if (context) asio::post(*context, std::move(work));
+    }
+
+    void close() {
+        std::lock_guard lock(mutex);
+        context = nullptr;
+    }
+
+private:
+    std::mutex mutex;
+    asio::io_context* context;
+};
+
+/// A value that a coroutine waits for.
+template <class Value>
+struct Awaited {
+    explicit Awaited(asio::io_context& context) : arrival(context, Clock::time_point::max()) {}
+
+    asio::steady_timer arrival;  // cancelled when the waiting is over
+    std::optional<Value> value;
+};
+
+/// Brings that value from any thread. If it goes without having done so, the coroutine goes on with none.
+template <class Value>
+class Delivery {
+public:
+    Delivery(std::shared_ptr<Mailbox> mailbox, std::weak_ptr<Awaited<Value>> awaited)
+        : mailbox(std::move(mailbox)), awaited(std::move(awaited)) {}
+    Delivery(const Delivery&) = delete;
+    ~Delivery() {
+        try {
+            bring(std::nullopt);
+        } catch (const std::bad_alloc&) {
+            // The connection waits until the server stops.
+        }
+    }
+
+    void bring(std::optional<Value> value) {
+        if (is_done.exchange(true)) return;
+        mailbox->post([weak = awaited, value = std::move(value)]() mutable {
+            if (const auto waiting = weak.lock()) waiting->value = std::move(value), waiting->arrival.cancel();
+        });
+    }
+
+private:
+    const std::shared_ptr<Mailbox> mailbox;
+    const std::weak_ptr<Awaited<Value>> awaited;
+    std::atomic<bool> is_done = false;
+};
+
+struct Connection;
+
+/// What all connections share.
+struct Network {
+    Network(const Router& router, Clock::duration patience) : router(router), patience(patience) {}
+    ~Network() { mailbox->close(); }
+
+    /// Runs the work on a pool, with a function through which it gives its value, then or later. Comes back as soon as
+    /// it has, or with nothing if it never will. (`co_spawn` would let the value wait behind the pool's whole queue.)
+    template <class Value, class Work>
+    awaitable<std::optional<Value>> delivered(asio::thread_pool& pool, Work& work) {
+        const auto awaited = std::make_shared<Awaited<Value>>(context);
+        asio::post(pool, [&work, delivery = std::make_shared<Delivery<Value>>(mailbox, awaited)] {
+            try {
+                work([delivery](Value value) { delivery->bring(std::move(value)); });
+            } catch (const std::exception& fault) {
+                std::fprintf(stderr, "[HTTP] A request failed: %s\n", fault.what());
+            }
+        });
+        co_await awaited->arrival.async_wait(as_result);
+        co_return std::move(awaited->value);
+    }
+
+    bool is_stopping() const { return end_by != Clock::time_point::max(); }
+
+    const Router& router;
+    const Clock::duration patience;  // with a client who sends or reads slowly
+    std::set<Connection*> connections;
+    Clock::time_point end_by = Clock::time_point::max();  // set when the server stops
+    std::array<char, chunk_size> scratch;                 // for what is read and used at once
+    asio::io_context context{1};
+    const std::shared_ptr<Mailbox> mailbox = std::make_shared<Mailbox>(context);
+    // Joined before the coroutines go that their work refers to. Players may wait for a slot, others shouldn't for
+    // them.
+    asio::thread_pool handlers{4}, doors{4};
+};
+
+struct Connection : std::enable_shared_from_this<Connection> {
+    Connection(tcp::socket socket, Network& network);
+    ~Connection();
+
+    /// Replaces the time that was set before.
+    void end_after(Clock::duration patience);
+    void abort();
+    /// Nothing more will be sent. The client may still be sending, and a closed socket would answer with a reset that
+    /// overtakes our last words.
+    void finish();
+
+    Peer peer() const;
+
+    tcp::socket socket;
+    asio::steady_timer deadline;
+    Network& network;
+    bool idle = true;                     // nothing is lost if it ends now
+    std::function<void()> when_stopping;  // takes leave of the client when the server stops
+};
+using ConnectionPtr = std::shared_ptr<Connection>;
+
+}  // namespace network
+}  // namespace vorex

@@ -1,0 +1,103 @@
+#include "vorexcore/server/network/listener.h"
+
+#include <future>
+#include <thread>
+
+#include "vorexcore/server/network/http1.h"
+#include "vorexcore/server/network/sockets.h"
+
+namespace vorex {
+
+using namespace network;
+
+struct Listener::Impl {
+    Network network;
+    WebSockets web_sockets{network};
+    tcp::acceptor acceptor{network.context};
+    std::thread thread;
+    std::promise<void> finished;
+
+    Impl(const Router& router, Clock::duration patience) : network(router, patience) {}
+
+    /// What throws takes its own connection along, and no other.
+    void run() {
+        while (!network.context.stopped()) {
+            try {
+                network.context.run();
+            } catch (const std::exception& fault) {
+                std::fprintf(stderr, "[HTTP] A connection failed: %s\n", fault.what());  // needs no memory
+            }
+        }
+    }
+
+    awaitable<void> accept() {
+        asio::steady_timer pause(network.context);
+        while (acceptor.is_open()) {
+            if (has_descriptors(acceptor.native_handle(), spared_by_connections)) {
+                auto [error, socket] = co_await acceptor.async_accept(as_result);
+                if (!error && acceptor.is_open() && welcome(std::move(socket))) continue;
+            }
+            if (!acceptor.is_open()) break;
+            pause.expires_after(50ms);  // others must end first
+            co_await pause.async_wait(as_result);
+        }
+    }
+
+    bool welcome(tcp::socket socket) try {
+        auto connection = std::make_shared<Connection>(std::move(socket), network);
+        asio::co_spawn(network.context, speak_http1(std::move(connection), web_sockets), quietly);
+        return true;
+    } catch (const std::bad_alloc&) { return false; }
+
+    void stop(std::chrono::milliseconds patience) {
+        if (network.is_stopping()) return;
+        acceptor.close();
+        network.end_by = Clock::now() + patience;
+        for (auto* connection : network.connections) {
+            if (connection->when_stopping) connection->when_stopping();
+            if (connection->idle)
+                connection->abort();
+            else
+                connection->end_after(patience);
+        }
+    }
+};
+
+Listener::Listener(std::unique_ptr<Impl> impl) : impl(std::move(impl)) {}
+
+Result<> Listener::check(std::string_view address) {
+    asio::io_context context;
+    tcp::acceptor acceptor(context);
+    return listen_at(acceptor, address);
+}
+
+Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::string_view address,
+                                                 std::chrono::milliseconds patience) {
+    raise_descriptor_limit();
+    auto impl = std::make_unique<Impl>(router, patience);
+    TRY(listen_at(impl->acceptor, address));
+    asio::co_spawn(impl->network.context, impl->accept(), quietly);
+    impl->thread = std::thread([impl = impl.get()] {
+        impl->run();
+        impl->finished.set_value();
+    });
+    return std::unique_ptr<Listener>(new Listener(std::move(impl)));
+}
+
+std::uint16_t Listener::port() const {
+    error_code ignored;
+    return impl->acceptor.local_endpoint(ignored).port();
+}
+
+void Listener::stop(std::chrono::milliseconds patience) {
+    if (!impl->thread.joinable()) return;
+    asio::post(impl->network.context, [impl = impl.get(), patience] { impl->stop(patience); });
+    // A handler that hangs mustn't hold up the rest.
+    if (impl->finished.get_future().wait_for(patience + 100ms) == std::future_status::timeout)
+        impl->network.context.stop();
+    impl->thread.join();
+}
+
+Listener::~Listener() { stop(); }
+
+}  // namespace vorex

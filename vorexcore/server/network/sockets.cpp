@@ -1,0 +1,87 @@
+#include "vorexcore/server/network/sockets.h"
+
+#include <fmt/core.h>
+#include <netinet/tcp.h>
+
+#include <fcntl.h>
+#include <unistd.h>
+#include <algorithm>
+#include <charconv>
+
+namespace vorex::network {
+
+using boost::system::error_code;
+
+void raise_descriptor_limit() {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit)) return;
+    limit.rlim_cur = limit.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+bool has_descriptors(int any_open, rlim_t wanted) {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit)) return true;
+    // The system hands out the lowest, so that one tells how many are taken.
+    const int lowest = ::fcntl(any_open, F_DUPFD_CLOEXEC, 0);
+    if (lowest < 0) return false;
+    ::close(lowest);
+    return rlim_t(lowest) + std::min(wanted, limit.rlim_cur / 2) < limit.rlim_cur;
+}
+
+static void set_option(tcp::socket& socket, int level, int name, int value) {
+    ::setsockopt(socket.native_handle(), level, name, &value, sizeof value);
+}
+
+void prepare_for_play(tcp::socket& socket) {
+    error_code ignored;
+    socket.non_blocking(true, ignored);
+    set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+    // What waits in the kernel can't be counted or dropped, and by itself that grows to megabytes.
+    set_option(socket, SOL_SOCKET, SO_SNDBUF, 128 << 10);
+    // A client whose machine is gone is noticed after 90 s; see also `is_lost`.
+    set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, 30);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, 6);
+}
+
+// While messages are under way keep-alive isn't, and the kernel would go on trying for a quarter of an hour. Its own
+// time-out won't do: that also ends connections of clients who are there and don't read.
+bool is_lost(tcp::socket& socket) {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    if (::getsockopt(socket.native_handle(), IPPROTO_TCP, TCP_INFO, &info, &size)) return false;
+    return info.tcpi_last_ack_recv > 90'000 && (info.tcpi_unacked > 0 || info.tcpi_probes > 1);
+}
+
+Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {
+    const auto colon = std::min(address.rfind(':'), address.size());
+    auto host = address.substr(0, colon);
+    const auto number = address.substr(std::min(colon + 1, address.size()));
+    std::uint16_t port = 0;
+    const auto [end, fault_of_port] = std::from_chars(number.data(), number.data() + number.size(), port);
+    if (number.empty() || end != number.data() + number.size() || fault_of_port != std::errc())
+        return Failure{fmt::format("{}: not a host and a port", address)};
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+
+    error_code error;
+    const auto found = tcp::resolver(acceptor.get_executor())
+                           .resolve(std::string(host), std::to_string(port),
+                                    tcp::resolver::passive | tcp::resolver::numeric_service, error);
+    if (error) return Failure{fmt::format("{}: {}", address, error.message())};
+    std::string fault = "could not resolve to any address";
+    for (const auto& entry : found) {
+        const tcp::endpoint endpoint = entry;
+        acceptor.close(error);
+        acceptor.open(endpoint.protocol(), error);
+        if (!error) acceptor.set_option(boost::asio::socket_base::reuse_address(true), error);
+        if (!error) acceptor.bind(endpoint, error);
+        if (!error) acceptor.listen(4096, error);
+        if (!error) return {};
+        fault = fmt::format("{}: {}", address, error.message());
+    }
+    return Failure{std::move(fault)};
+}
+
+}  // namespace vorex::network

@@ -1,0 +1,260 @@
+#include "vorexcore/server/network/web_sockets.h"
+
+#include <boost/asio/write.hpp>
+#include <mutex>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "vorexcore/server/network/sockets.h"
+#include "vorexcore/server/traffic.h"
+#include "vorexerror/log.h"
+
+namespace vorex::network {
+
+constexpr std::size_t largest_message = 1 << 20;
+constexpr auto drain_patience = 5s, look_every = 10s;
+constexpr auto round_time = 4ms;
+
+/// One that is open.
+class WebSocket : public std::enable_shared_from_this<WebSocket> {
+public:
+    WebSocket(ConnectionPtr connection, std::shared_ptr<TrafficCounters> traffic)
+        : connection(std::move(connection)),
+          traffic(std::move(traffic)),
+          next_look(this->connection->network.context) {}
+
+    /// Until one side has ended it. `wake` is called, on whatever thread, when `write` has something to do.
+    awaitable<void> talk(std::shared_ptr<Upgrade> upgrade, std::function<void()> wake, std::string first);
+    /// Writes what the outbox holds, one batch after the other.
+    void write();
+
+private:
+    using Receive = websocket::Reader::Receive;
+
+    awaitable<std::shared_ptr<Conversation>> open(const Upgrade& upgrade);
+    awaitable<Conversation::End> listen(Conversation& conversation, std::string first);
+    static bool take_in(websocket::Reader& reader, std::span<char> bytes, const Receive& receive,
+                        Conversation::End& end);
+    awaitable<error_code> wait_for_bytes();
+    std::span<char> read(error_code& error);
+    void written(error_code error);
+    void finish();
+    void look_for_client();
+
+    const ConnectionPtr connection;
+    const std::shared_ptr<TrafficCounters> traffic;
+    std::shared_ptr<Outbox> outbox;
+    Outbox::Batch batch;
+    bool writing = false, closing = false;
+    asio::steady_timer next_look;
+    std::string fault;  // why it was given up
+};
+
+// Writing
+
+void WebSocket::write() try {
+    if (!closing && !outbox->is_open()) {
+        closing = true;
+        connection->end_after(drain_patience);
+    }
+    if (writing || !connection->socket.is_open()) return;
+    batch = outbox->take();
+    if (batch.bytes().empty()) {
+        if (batch.last) finish();
+        return;
+    }
+    writing = true;
+    asio::async_write(connection->socket, asio::buffer(batch.bytes()),
+                      [self = shared_from_this()](error_code error, std::size_t) { self->written(error); });
+} catch (const std::exception&) { connection->abort(); }
+
+void WebSocket::written(error_code error) {
+    writing = false;
+    if (error) {
+        closing = true;  // the reader is about to find the socket closed, which is no fault of its own
+        return connection->abort();
+    }
+    if (traffic) traffic->add_sent(batch.payload_size);
+    const bool last = batch.last;
+    batch = {};
+    if (last) return finish();
+    write();
+}
+
+void WebSocket::finish() {
+    closing = true;
+    connection->finish();
+}
+
+// Reading
+
+awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<void()> wake, std::string first) {
+    const std::string reply =
+        "HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket\r\n"
+        "sec-websocket-accept: " +
+        upgrade->accept + "\r\n\r\n";
+    connection->end_after(connection->network.patience);
+    co_await asio::async_write(connection->socket, asio::buffer(reply), as_result);
+    connection->deadline.cancel();
+    prepare_for_play(connection->socket);
+    look_for_client();
+
+    outbox = std::make_shared<Outbox>(std::move(wake));
+    connection->when_stopping = [box = outbox] { box->close(websocket::going_away); };
+    if (connection->network.is_stopping()) connection->when_stopping();
+    const auto conversation = co_await open(*upgrade);
+    upgrade.reset();
+    if (conversation) {
+        Conversation::End end = co_await listen(*conversation, std::move(first));
+        conversation->ended(end);
+    }
+    outbox->close(websocket::dropped);  // unless something closed it before
+    while (connection->socket.is_open()) {
+        error_code error = co_await wait_for_bytes();
+        if (!error) read(error);
+        if (error && error != asio::error::would_block) break;
+    }
+    outbox->shut();
+    connection->deadline.cancel();
+    connection->abort();
+}
+
+awaitable<std::shared_ptr<Conversation>> WebSocket::open(const Upgrade& upgrade) {
+    auto work = [&](const auto& give) {
+        try {
+            give(upgrade.open(outbox));
+        } catch (const std::exception& error) {
+            warn("[HTTP] A WebSocket failed to open: {}", error.what());
+            outbox->close(websocket::internal_error);
+        }
+    };
+    auto& network = connection->network;
+    const auto conversation = co_await network.delivered<std::shared_ptr<Conversation>>(network.doors, work);
+    co_return conversation.value_or(nullptr);
+}
+
+/// Hands on what the client sends until one side ends the conversation.
+awaitable<Conversation::End> WebSocket::listen(Conversation& conversation, std::string first) {
+    Conversation::End end;
+    websocket::Reader reader(largest_message);
+    const Receive receive = [&](websocket::Opcode kind, std::string_view payload) {
+        if (kind == websocket::Opcode::pong) return;
+        if (kind == websocket::Opcode::ping) {
+            outbox->put(websocket::make_message(websocket::Opcode::pong, payload));
+            return;
+        }
+        if (traffic) traffic->add_recv(payload.size());
+        conversation.received(kind, payload);
+    };
+    std::span<char> bytes = first;
+    while (take_in(reader, bytes, receive, end)) {
+        error_code error = co_await wait_for_bytes();
+        if (!error) bytes = read(error);
+        if (error == asio::error::would_block) {
+            bytes = {};
+        } else if (error) {
+            if (!fault.empty())
+                end.error = fault;
+            else if (error != asio::error::eof && !closing)
+                end.error = error.message();
+            break;
+        }
+    }
+    end.ending = reader.ending();
+    if (end.ending.code) outbox->close(end.ending.code);
+    co_return end;
+}
+
+/// A fault in the server's own code costs the one client that met it.
+bool WebSocket::take_in(websocket::Reader& reader, std::span<char> bytes, const Receive& receive,
+                        Conversation::End& end) try {
+    return reader.feed(bytes, receive);
+} catch (const std::exception& error) {
+    end.error = error.what();
+    return false;
+}
+
+/// An idle connection waits without a buffer.
+awaitable<error_code> WebSocket::wait_for_bytes() {
+    auto [error] = co_await connection->socket.async_wait(tcp::socket::wait_read, as_result);
+    co_return error;
+}
+
+std::span<char> WebSocket::read(error_code& error) {
+    auto& scratch = connection->network.scratch;
+    return {scratch.data(), connection->socket.read_some(asio::buffer(scratch), error)};
+}
+
+/// Gives the connection up once the client's machine is gone, and else looks again after a while.
+void WebSocket::look_for_client() {
+    next_look.expires_after(look_every);
+    next_look.async_wait([weak = weak_from_this()](error_code error) {
+        const auto self = weak.lock();
+        if (error || !self) return;
+        if (!is_lost(self->connection->socket)) return self->look_for_client();
+        self->fault = "the client's machine doesn't answer";
+        self->connection->abort();
+    });
+}
+
+/// Those whose outboxes have something to send. Programs hold their player's outbox for longer than the listener may
+/// live.
+class WebSockets::Senders {
+public:
+    /// `wake` is called, on whatever thread, when there are some again.
+    explicit Senders(std::function<void()> wake) : wake(std::move(wake)) {}
+
+    void add(const std::weak_ptr<WebSocket>& socket) {
+        std::lock_guard lock(mutex);
+        if (!wake) return;
+        waiting.push_back(socket);
+        if (waiting.size() == 1) wake();
+    }
+
+    std::vector<std::weak_ptr<WebSocket>> take() {
+        std::lock_guard lock(mutex);
+        return std::exchange(waiting, {});
+    }
+
+    void close() {
+        std::lock_guard lock(mutex);
+        wake = nullptr;
+    }
+
+private:
+    std::mutex mutex;
+    std::function<void()> wake;
+    std::vector<std::weak_ptr<WebSocket>> waiting;
+};
+
+WebSockets::WebSockets(Network& network)
+    : network(network),
+      senders(std::make_shared<Senders>([this] { asio::post(this->network.context, [this] { write_in_time(); }); })),
+      next_round(network.context) {}
+
+WebSockets::~WebSockets() { senders->close(); }
+
+void WebSockets::open(ConnectionPtr connection, std::shared_ptr<Upgrade> upgrade, std::string rest) {
+    const auto socket = std::make_shared<WebSocket>(std::move(connection), upgrade->traffic);
+    auto wake = [senders = senders, weak = std::weak_ptr(socket)] { senders->add(weak); };
+    // A coroutine of its own: the caller's holds buffers that an open WebSocket has no use for.
+    asio::co_spawn(network.context, socket->talk(std::move(upgrade), std::move(wake), std::move(rest)),
+                   [socket](const std::exception_ptr&) {});
+}
+
+/// Writes at once what comes after a pause, but else in rounds: a write costs the same for one message as for many.
+void WebSockets::write_in_time() {
+    if (next_round.expiry() <= Clock::now()) return write();
+    next_round.async_wait([this](error_code error) {
+        if (!error) write();
+    });
+}
+
+void WebSockets::write() {
+    next_round.expires_after(round_time);
+    for (const auto& weak : senders->take())
+        if (auto socket = weak.lock()) socket->write();
+}
+
+}  // namespace vorex::network
