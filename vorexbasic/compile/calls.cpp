@@ -29,6 +29,14 @@ std::vector<const Basic2Expr*> Compiler::CallSite::by_position() const {
     return places;
 }
 
+const Parameter* Compiler::CallSite::missing() const {
+    const auto& parameters = callee.function->parameters;
+    const auto places = by_position();
+    for (std::size_t at = 0; at < parameters.size(); ++at)
+        if (parameters[at].required() && (at >= places.size() || !places[at])) return &parameters[at];
+    return nullptr;
+}
+
 void Compiler::compile_call_expression(const Basic2Expr& call) {
     const Basic2Expr& called = call.operands[0];
     const ArgumentList arguments = std::span(call.operands).subspan(1);
@@ -76,20 +84,22 @@ void Compiler::compile_arguments_for(Instr counted, std::uint32_t Instr::*count,
     }
 }
 
-void Compiler::compile_keyword_call(const Basic2Stage& stage, std::function<void()> last_argument) {
+Compiler::CallSite Compiler::keyword_call(const Basic2Stage& stage) const {
     const KeywordBinding& keyword = table.keywords.at(stage.name);
-    const FunctionDeclaration& function = table.functions.at(keyword.function);
     const ArgumentList arguments = keyword.form == BindForm::async ? ArgumentList() : stage.arguments;
-    const CallSite call{{&function}, arguments, stage.modifiers, &keyword, std::move(last_argument)};
+    return {{&table.functions.at(keyword.function)}, arguments, stage.modifiers, &keyword};
+}
+
+void Compiler::compile_keyword_call(const Basic2Stage& stage, std::function<void()> last_argument) {
+    CallSite call = keyword_call(stage);
+    call.last_argument = std::move(last_argument);
     if (call.is_plain()) {
-        const auto shown = [&] { return capital_letters(name_after_last_dot(keyword.name)); };
-        const auto places = call.by_position();
-        for (std::size_t at = 0; at < function.parameters.size(); ++at)
-            if (function.parameters[at].required() && (at >= places.size() || !places[at]))
-                refuse("missing-argument", {{"name", shown()}, {"param", function.parameters[at].name}});
-        if (call.has_list() && arguments.size() > call.open_places())
+        const std::string shown = capital_letters(name_after_last_dot(call.keyword->name));
+        if (const Parameter* missing = call.missing())
+            refuse("missing-argument", {{"name", shown}, {"param", missing->name}});
+        if (call.has_too_many())
             refuse("too-many-arguments",
-                   {{"name", shown()}, {"count", call.open_places()}, {"given", arguments.size()}});
+                   {{"name", shown}, {"count", call.open_places()}, {"given", call.arguments.size()}});
     }
     compile_call(call);
 }

@@ -24,8 +24,6 @@ void scan_block(const Block& block, NameUses& uses) {
         if (statement.kind == Basic2Statement::Kind::local) uses.own.insert(statement.name);
         if (statement.value.size() > 1) uses.own.insert("_");
         uses.own.insert(statement.bound_names.begin(), statement.bound_names.end());
-        for (const Basic2Stage& stage : statement.value)
-            if (stage.kind == Basic2Stage::Kind::call) uses.used.insert(stage.name);
         for_each_child(
             statement, [&](const Basic2Expr& node) { scan_node(node, uses); },
             [&](const Block& inner) { scan_block(inner, uses); });

@@ -113,11 +113,13 @@ std::string Compiler::shared_name(const Basic2Expr& expression) const {
     return name;
 }
 
-Compiler::Callee Compiler::resolve_callable(const Basic2Expr& expression) const {
+Callee Compiler::resolve_callable(const Basic2Expr& expression) const {
     const std::string name = shared_name(expression);
     if (name.empty()) return {};
-    if (const auto* function = table.find_function(body.path, name)) return {function};
-    return {.type = table.find_constructor(body.path, name)};
+    const Callee callee = table.find_callable(body.path, name);
+    // A variable hides what the host has behind its name.
+    const std::size_t dot = name.find('.');
+    return callee.is_host() && dot != name.npos && lookup_global(name.substr(0, dot)) ? Callee() : callee;
 }
 
 const std::string* Compiler::lookup_global(std::string_view name) const {

@@ -61,13 +61,6 @@ private:
         std::vector<Loop> loops = {};
         std::vector<Scope> scopes = {};
     };
-    /// What a name can call: a function, or the constructor of a type.
-    struct Callee {
-        const FunctionDeclaration* function = nullptr;
-        const TypeDeclaration* type = nullptr;
-
-        explicit operator bool() const { return function || type; }
-    };
     struct CallSite {
         Callee callee;
         ArgumentList arguments;
@@ -80,6 +73,9 @@ private:
         std::size_t open_places() const;
         /// The expression for each of the first parameters; null for an open place that got none.
         std::vector<const Basic2Expr*> by_position() const;
+        /// The first parameter that has to be given and isn't, or null.
+        const Parameter* missing() const;
+        bool has_too_many() const { return has_list() && arguments.size() > open_places(); }
     };
 
     // compiler.cpp: tables and names
@@ -125,6 +121,8 @@ private:
     void compile_jump_if(bool wanted, const Basic2Expr& condition, Jumps& jumps);
     void compile_chain(const Chain& chain);
     void compile_stage(const Basic2Stage& stage);
+    void compile_modified_call(const Basic2Expr& call, std::span<const Modifier> modifiers);
+    void compile_by_variable(const Basic2Stage& stage);
     static std::optional<Constant> literal_constant(const Basic2Expr& expression);
     /// What a field or an item of a built-in type starts as.
     static std::optional<Constant> prototype_of(std::string_view type);
@@ -135,6 +133,7 @@ private:
     void compile_method_call(const Basic2Expr& member, ArgumentList arguments);
     /// Ends with the first instruction, which takes the count last, or with the second if anything is spread.
     void compile_arguments_for(Instr counted, std::uint32_t Instr::*count, Instr framed, ArgumentList arguments);
+    CallSite keyword_call(const Basic2Stage& stage) const;
     void compile_keyword_call(const Basic2Stage& stage, std::function<void()> last_argument = {});
     void compile_call(const CallSite& call);
     static bool can_bind_statically(const CallSite& call);

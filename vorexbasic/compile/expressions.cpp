@@ -191,10 +191,11 @@ void Compiler::compile_chain(const Chain& chain) {
 
 void Compiler::compile_stage(const Basic2Stage& stage) {
     switch (stage.kind) {
-        case Basic2Stage::Kind::expression: return compile_expression(stage.arguments[0]);
-        case Basic2Stage::Kind::call:
-            return compile_call({{&table.functions.at(stage.name)}, stage.arguments, stage.modifiers});
+        case Basic2Stage::Kind::expression:
+            if (stage.modifiers.empty()) return compile_expression(stage.arguments[0]);
+            return compile_modified_call(stage.arguments[0], stage.modifiers);
         case Basic2Stage::Kind::keyword:
+            if (!stage.for_future.empty()) return compile_by_variable(stage);
             if (!stage.text_block) return compile_keyword_call(stage);
             return compile_keyword_call(stage, [&] { emit_text(*stage.text_block); });
         case Basic2Stage::Kind::async_call: {
@@ -213,6 +214,39 @@ void Compiler::compile_stage(const Basic2Stage& stage) {
             emit(Op::StoreLocal, task);
         }
     }
+}
+
+void Compiler::compile_modified_call(const Basic2Expr& call, std::span<const Modifier> modifiers) {
+    const Basic2Expr& called = call.operands[0];
+    const Callee callee = resolve_callable(called);
+    // They were read for a function that is hidden here, by a variable or a type.
+    if (!callee.function) refuse("function-takes-no-modifiers", {{"function", capital_letters(dotted_name(called))}});
+    compile_call({callee, std::span(call.operands).subspan(1), modifiers});
+}
+
+/// For a keyword that can also be a shorter one with a variable. Only what that holds tells.
+void Compiler::compile_by_variable(const Basic2Stage& stage) {
+    const Basic2Stage& shorter = stage.for_future[0];
+    const Basic2Expr& future = shorter.arguments[0];
+    const bool indexed = future.kind == Kind::call;
+    const Basic2Expr& variable = indexed ? future.operands[0] : future;
+    if (!find_local(variable) && !global_of(variable)) return compile_keyword_call(stage);
+    if (const CallSite call = keyword_call(stage); call.missing() || call.has_too_many())
+        return compile_keyword_call(shorter);
+
+    Jumps holds_future;
+    for (const char* type : indexed ? std::vector{"ARRAY", "MAP"} : std::vector{"FUTURE"}) {
+        compile_expression(variable);
+        emit(Op::Call, number_of({&table.functions.at("typeof")}), 1);
+        emit_text(type);
+        emit({.op = Op::Binary, .binary = Basic2BinaryOp::Equal});
+        holds_future.push_back(emit(Op::JumpIfTrue));
+    }
+    compile_keyword_call(stage);
+    const std::uint32_t done = emit(Op::Jump);
+    patch_jumps(holds_future, here());
+    compile_keyword_call(shorter);
+    patch_jump(done);
 }
 
 }  // namespace vorex::basic2

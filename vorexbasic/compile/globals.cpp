@@ -86,10 +86,8 @@ private:
 
     /// An assignment to a settable function calls its setter, and makes no variable.
     bool is_free_host_name(const std::string& path, const std::string& name, Kind kind) const {
-        if (const auto* function = table.find_function(path, name))
-            return function->host && !(function->setter_number && kind == Kind::assign);
-        const auto* type = table.find_constructor(path, name);
-        return type && type->host;
+        const Callee taken = table.find_callable(path, name);
+        return taken.is_host() && !(taken.function && taken.function->setter_number && kind == Kind::assign);
     }
 
     const Basic2Declarations& table;

@@ -28,12 +28,9 @@ ParsedSources parse_sources(std::vector<SourceFile> files, Basic2Declarations& t
 ByName<Block> resolve_sources(const ParsedSources& sources, Symbols& symbols, const Surroundings& around) {
     Basic2Declarations& table = symbols.declarations;
     const auto resolve_all = [&] {
-        NameSet shadowed = table.shadowed;
-        table.shadowed.insert(around.locals.begin(), around.locals.end());
         ByName<Block> files;
         for (const ParsedSource& source : sources)
             files[source.file().path] = resolve_statements(source, table, around.path);
-        table.shadowed = std::move(shadowed);
         return files;
     };
     ByName<Block> files = resolve_all();

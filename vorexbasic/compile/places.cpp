@@ -53,7 +53,6 @@ bool Compiler::is_atomic_update(const Basic2Expr& target, const Chain& value, co
     for (const Basic2Stage& stage : value) {
         if (!called.empty()) break;
         if (stage.kind == Basic2Stage::Kind::keyword) called = name_after_last_dot(stage.name);
-        if (stage.kind == Basic2Stage::Kind::call) called = stage.name;
         if (stage.kind == Basic2Stage::Kind::async_call) called = "ASYNC";
     }
     bool reads = false;

@@ -121,7 +121,11 @@ void Compiler::compile_do(const Basic2Statement& statement) {
     const std::uint32_t start = here();
     const Jumps breaks = compile_loop_body(statement);
     Jumps again;
-    statement.expression ? compile_jump_if(true, *statement.expression, again) : again.push_back(emit(Op::Jump));
+    if (statement.branches.empty()) again.push_back(emit(Op::Jump));
+    for (const Branch& test : statement.branches) {
+        body.line = test.line;
+        compile_jump_if(true, test.condition, again);
+    }
     patch_jumps(again, start);
     patch_jumps(breaks, here());
 }

@@ -244,7 +244,7 @@ void Resolver::close_by_loop(Pair pair) {
     if (loop.expression && test) fail_at(line, "loop-two-tests", {{"opened", loop.line}});
     if (!loop.expression) {
         loop.kind = Kind::do_loop;
-        loop.expression = std::move(test);
+        if (test) loop.branches.push_back({std::move(*test), line});
     }
     close_block();
 }

@@ -216,8 +216,9 @@ const FunctionDeclaration* Basic2Declarations::find_function(std::string_view pa
     return find_unless_shadowed(functions, shadowed, path, name);
 }
 
-const TypeDeclaration* Basic2Declarations::find_constructor(std::string_view path, std::string_view name) const {
-    return find_unless_shadowed(types, shadowed, path, name);
+Callee Basic2Declarations::find_callable(std::string_view path, std::string_view name) const {
+    const Callee called{find_function(path, name)}, made{.type = find_unless_shadowed(types, shadowed, path, name)};
+    return called && !(called.is_host() && made && !made.is_host()) ? called : made;
 }
 
 const TypeDeclaration* Basic2Declarations::find_type(std::string_view path, std::string_view name) const {

@@ -81,6 +81,15 @@ struct DeclaredError {
     std::uint32_t line;
 };
 
+/// What a name can call: a function, or the constructor of a type.
+struct Callee {
+    const FunctionDeclaration* function = nullptr;
+    const TypeDeclaration* type = nullptr;
+
+    explicit operator bool() const { return function || type; }
+    bool is_host() const { return function ? function->host : type && type->host; }
+};
+
 struct Basic2Declarations {
     ByName<FunctionDeclaration> functions;
     ByName<TypeDeclaration> types;
@@ -94,7 +103,8 @@ struct Basic2Declarations {
 
     /// What a name means in a namespace, or null.
     const FunctionDeclaration* find_function(std::string_view path, std::string_view name) const;
-    const TypeDeclaration* find_constructor(std::string_view path, std::string_view name) const;
+    /// A type of the program's comes before a function of the host's.
+    Callee find_callable(std::string_view path, std::string_view name) const;
     /// Where only a type can stand, no variable hides it.
     const TypeDeclaration* find_type(std::string_view path, std::string_view name) const;
 };

@@ -94,6 +94,7 @@ private:
     std::optional<Basic2Stage> async_stage(const WrittenStage& stage);
     Basic2Stage keyword_stage(WrittenStage& stage, const KeywordBinding& binding,
                               std::vector<std::string>& bound_names);
+    std::vector<Basic2Stage> stage_for_future(const WrittenStage& stage, const std::string& keyword);
     Basic2Stage call_stage(WrittenStage& stage, const FunctionDeclaration& function);
     Basic2Stage plain_stage(const WrittenStage& stage, bool first);
     void drop_words(WrittenStage& stage, std::size_t count, const std::string& shown) const;

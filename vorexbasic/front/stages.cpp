@@ -89,14 +89,15 @@ Basic2Stage Resolver::value_stage(const WrittenStage& stage) {
     if (uses_chain_value(stage.pair)) fail_at(line, "chain-value-without-previous");
     if (auto async = async_stage(stage)) return std::move(*async);
     if (stage.expressions.size() > 1) fail_at(line, "single-expression-expected");
-    Basic2Expr value = builder.expression(stage.head());
-    if (stage.modifiers.empty()) return expression_stage(std::move(value));
+    Basic2Stage resolved = expression_stage(builder.expression(stage.head()));
+    if (stage.modifiers.empty()) return resolved;
 
+    const Basic2Expr& value = resolved.arguments[0];
     const auto* function =
         value.kind == Kind::call ? table.find_function(path(), dotted_name(value.operands[0])) : nullptr;
     if (!function) fail_at(line, "single-expression-expected");
-    value.operands.erase(value.operands.begin());
-    return {Basic2Stage::Kind::call, function->name, std::move(value.operands), function_modifiers(stage, *function)};
+    resolved.modifiers = function_modifiers(stage, *function);
+    return resolved;
 }
 
 Basic2Statement Resolver::command_statement(WrittenChain written) {
@@ -130,8 +131,16 @@ Basic2Stage Resolver::resolve_stage(WrittenStage& stage, bool first, std::vector
     if (auto async = async_stage(stage)) return std::move(*async);
 
     const auto phrases = head_phrases(head);
-    for (const std::string& phrase : phrases)
-        if (const KeywordBinding* binding = visible_keyword(phrase)) return keyword_stage(stage, *binding, bound_names);
+    for (auto phrase = phrases.begin(); phrase != phrases.end(); ++phrase) {
+        const std::size_t words = phrases.end() - phrase;
+        // With a dot behind it, the last word is something that has members.
+        const KeywordBinding* binding = has_dot(head, words) ? nullptr : visible_keyword(*phrase);
+        if (!binding) continue;
+        auto for_future = words > 1 ? stage_for_future(stage, phrase[1]) : std::vector<Basic2Stage>();
+        Basic2Stage resolved = keyword_stage(stage, *binding, bound_names);
+        resolved.for_future = std::move(for_future);
+        return resolved;
+    }
     if (phrases.empty() || has_dot(head, 1)) return plain_stage(stage, first);
 
     const FunctionDeclaration* function = table.find_function(path(), phrases.back());
@@ -173,14 +182,14 @@ Basic2Stage Resolver::keyword_stage(WrittenStage& stage, const KeywordBinding& b
 }
 
 Basic2Stage Resolver::call_stage(WrittenStage& stage, const FunctionDeclaration& function) {
-    Basic2Stage resolved{Basic2Stage::Kind::call, function.name, {}, function_modifiers(stage, function)};
-    if (const Atoms head = stage.head();
-        stage.expressions.size() == 1 && head.size() == 2 && has_rule(head, 1, rule::paren)) {
-        resolved.arguments = builder.arguments(head[1]);
-    } else {
-        drop_words(stage, 1, capital_letters(function.name));
-        resolved.arguments = arguments_of(stage);
-    }
+    std::vector<Modifier> modifiers = function_modifiers(stage, function);
+    const Atoms head = stage.head();
+    const bool in_brackets = stage.expressions.size() == 1 && head.size() == 2 && has_rule(head, 1, rule::paren);
+    Basic2Expr callee = make_name(small_letters(head[0].text()));
+    if (!in_brackets) drop_words(stage, 1, capital_letters(function.name));
+    Arguments arguments = in_brackets ? builder.arguments(head[1]) : arguments_of(stage);
+    Basic2Stage resolved = expression_stage(make_call(std::move(callee), std::move(arguments), line));
+    resolved.modifiers = std::move(modifiers);
     return resolved;
 }
 
@@ -265,6 +274,17 @@ std::vector<Modifier> Resolver::resolve_modifiers(const WrittenStage& stage, con
         modifiers.push_back({name, std::move(values), allow.rest_target});
     }
     return modifiers;
+}
+
+/// Of a line that has only one word more than a keyword that takes a future; that word may have an index.
+std::vector<Basic2Stage> Resolver::stage_for_future(const WrittenStage& stage, const std::string& keyword) {
+    const KeywordBinding* binding = visible_keyword(keyword);
+    const Atoms rest = stage.head().subspan(std::ranges::count(keyword, ' ') + 1);
+    const bool is_variable = rest.size() == 1 || (rest.size() == 2 && rest[1].rule() == rule::paren);
+    if (!binding || !stage.is_one_expression() || !is_variable) return {};
+    const auto& parameters = table.functions.at(binding->function).parameters;
+    if (parameters.empty() || !is_word(parameters[0].type, "future")) return {};
+    return {{Basic2Stage::Kind::keyword, binding->name, {builder.expression(rest)}}};
 }
 
 const KeywordBinding* Resolver::visible_keyword(std::string_view words) const {

@@ -76,6 +76,7 @@ void for_each_node(const Chain& chain, const ExpressionVisitor& visit) {
         for (const Basic2Expr& argument : stage.arguments) for_each_node(argument, visit);
         for (const Modifier& modifier : stage.modifiers)
             for (const Basic2Expr& argument : modifier.arguments) for_each_node(argument, visit);
+        for_each_node(stage.for_future, visit);
     }
 }
 

@@ -56,13 +56,15 @@ struct Modifier {
 
 /// One part of a value or of a command line; `##` joins them to a chain.
 struct Basic2Stage {
-    enum class Kind : std::uint8_t { keyword, call, async_call, expression };
+    enum class Kind : std::uint8_t { keyword, async_call, expression };
 
     Kind kind;
-    std::string name;     // of the keyword or the function
-    Arguments arguments;  // the others hold their one expression here
-    std::vector<Modifier> modifiers = {};
+    std::string name;                            // of the keyword
+    Arguments arguments;                         // the others hold their one expression here
+    std::vector<Modifier> modifiers = {};        // of an expression, only if that calls a function
     std::optional<std::string> text_block = {};  // of a TEXTBIND keyword
+    /// `STOP timer` has a keyword of its own, but means this one, STOP, if it finds a future in a variable `timer`.
+    std::vector<Basic2Stage> for_future = {};
 };
 using Chain = std::vector<Basic2Stage>;
 
@@ -83,7 +85,7 @@ struct Basic2Statement {
         function,     // the same
         if_,          // `branches`; `body` is the ELSE. Also a SELECT CASE, behind a hidden LOCAL
         while_,       // `expression` is tested before each round
-        do_loop,      // and here after it, if there is one
+        do_loop,      // tests the condition of its branch after each round, if it has one
         keyword,      // a block of a bound keyword, whose line is `value`
         assign,       // `expression` is the target
         local,        //

@@ -27,6 +27,30 @@ std::string opening_keyword(std::span<const LineToken> tokens, const TextKeyword
     return {};
 }
 
+/// Knows where a line is a statement: outside all brackets, and in a function that is written inside some.
+class OpenBrackets {
+public:
+    bool allow_statement() const { return open == functions.back(); }
+
+    void pass(std::span<const LineToken> tokens) {
+        for (std::size_t at = 0; at < tokens.size(); ++at) {
+            const LineToken& token = tokens[at];
+            if (token.opens()) ++open;
+            if (token.closes() && open > functions.back()) --open;
+            if (!token.is("function")) continue;
+            if (at > 0 && tokens[at - 1].is("end")) {
+                if (functions.size() > 1) functions.pop_back();
+            } else if (at + 1 < tokens.size() && tokens[at + 1].is("(")) {
+                functions.push_back(open);
+            }
+        }
+    }
+
+private:
+    std::size_t open = 0;
+    std::vector<std::size_t> functions{0};  // what was open where each began
+};
+
 bool closes(std::string_view line, std::string_view keyword) {
     const auto tokens = tokens_of(line);
     return !tokens.empty() && tokens[0].is("end") && phrase_of(std::span(tokens).subspan(1)) == keyword;
@@ -51,8 +75,11 @@ void extract_text_blocks(SourceFile& file, const TextKeywords& keywords) {
     if (keywords.empty()) return;
     std::vector<std::string_view> lines = split_lines(file.text);
     LineTokenizer tokenizer;
+    OpenBrackets brackets;
     for (auto line = lines.begin(); line != lines.end(); ++line) {
-        const std::string keyword = opening_keyword(tokenizer.read(*line).tokens, keywords);
+        const auto tokens = tokenizer.read(*line).tokens;
+        const std::string keyword = brackets.allow_statement() ? opening_keyword(tokens, keywords) : "";
+        brackets.pass(tokens);
         if (keyword.empty()) continue;
         const auto number = static_cast<std::uint32_t>(line - lines.begin() + 1);
         const auto closer = std::find_if(line + 1, lines.end(), [&](auto later) { return closes(later, keyword); });
