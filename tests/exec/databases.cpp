@@ -63,16 +63,22 @@ TEST_F(DatabasesTest, OneStatementWithTheValuesItDeclares) {
     EXPECT_EQ(run({{"other", 3}}).error(), "@other is not declared by this SQL block");
 }
 
-TEST_F(DatabasesTest, NoStatementReachesAnotherFile) {
+TEST_F(DatabasesTest, NoStatementReachesAnotherFileOrTheProcess) {
     open();
     sql("CREATE TABLE t(x)");
     const std::string target = folder.parent_path() / "stolen.db";
     for (const std::string& text :
          {"ATTACH '" + target + "' AS other", "ATTACH 'file:" + target + "' AS other", "VACUUM INTO '" + target + "'",
-          std::string("ATTACH 'sto' || 'len.db' AS other"), "PRAGMA temp_store_directory = '" + folder.string() + "'"})
+          std::string("ATTACH 'sto' || 'len.db' AS other"), "PRAGMA temp_store_directory = '" + folder.string() + "'",
+          std::string("SELECT fts3_tokenizer('evil', x'4141414141414141')"),
+          std::string("SELECT FTS3_Tokenizer('simple')"), std::string("PRAGMA main.Hard_heap_limit = 100000"),
+          std::string("PRAGMA soft_heap_limit = 100000")})
         EXPECT_THAT(sql(text), HasSubstr("authoriz")) << text;
     EXPECT_FALSE(std::filesystem::exists(target));
     EXPECT_EQ(sql("VACUUM"), "0 0");
+    EXPECT_EQ(sql("CREATE VIRTUAL TABLE texts USING fts3(text)"), "0 0");
+    EXPECT_EQ(sql("INSERT INTO texts VALUES('a word')"), "1 1");
+    EXPECT_THAT(sql("SELECT text FROM texts WHERE texts MATCH 'word'"), HasSubstr("a word"));
 }
 
 TEST_F(DatabasesTest, WhatAStatementSetsForItsConnectionEndsWithIt) {

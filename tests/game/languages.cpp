@@ -4,6 +4,7 @@
 
 #include "running_server.h"
 #include "tests/support/sanitizers.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {
@@ -154,6 +155,83 @@ TEST_P(TwoPrograms, shareDataAndRunRemoteFunctions) {
     RunningServer server(
         Files{{"vorexnet.json", R"({"playerData": {"score": "int"}})"}, {version.main_file, version.text}});
     EXPECT_EQ(Player(server, "Ann").hear(), "Ann 10 2");
+}
+
+/// Anybody may save a file under any name. Each program says what the game's module says.
+const Version saving[] = {
+    {"VorexBasic", "main.bas",
+     R"(
+IMPORT "lib"
+SUB Save(name$, text$)
+  SAVETEXT name$, text$
+  EVENT CLIENT 1 "Say" (LOADTEXT(name$))
+END SUB
+CALL EVENT Save() AS "save"
+IF ME.SLOT THEN EVENT CLIENT ME.SLOT "Say" (STR$(rules)))" +
+         stay},
+    {"VorexBasic2", "main.vorex",
+     R"(
+IMPORT "lib"
+FUNCTION Say(text, slot)
+  EVENT "Say" !! args([text]) target("client") slot(slot)
+END FUNCTION
+FUNCTION Save(name, text)
+  SAVETEXT name, text
+  Say(loadtext(name), 1)
+END FUNCTION
+CALL EVENT Save, "save"
+IF me.slot THEN Say("" + rules, me.slot))" +
+         stay},
+    {"Python", "main.py", R"(
+import vorex, lib
+def say(text, slot): vorex.event("Say", args=[text], target="client", slot=slot)
+def save(name, text):
+    with open(name, "w") as file: file.write(text)
+    say(open(name).read(), 1)
+vorex.call_event(save, "save")
+if vorex.me["slot"]: say(str(lib.rules), vorex.me["slot"])
+while True: vorex.delay(60000))"},
+    {"Luau", "main.luau", R"lua(
+local rules = require("lib")
+local function say(text, slot) vorex.event("Say", { args = { text }, target = "client", slot = slot }) end
+vorex.call_event(function(name, text) vorex.save_text(name, text) say(vorex.load_text(name), 1) end, "save")
+if vorex.me.slot > 0 then say(`{rules}`, vorex.me.slot) end
+while true do vorex.delay(60000) end)lua"},
+    {"JavaScript", "main.js", R"js(
+import { rules } from "./lib";
+const say = (text, slot) => vorex.event("Say", { args: [text], target: "client", slot });
+vorex.call_event((name, text) => { vorex.save_text(name, text); say(vorex.load_text(name), 1); }, "save");
+if (vorex.me.slot) say(`${rules}`, vorex.me.slot);
+await new Promise(() => {});)js"},
+};
+
+class TheGamesCode : public testing::TestWithParam<Version> {};
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, TheGamesCode, testing::ValuesIn(saving), testing::PrintToStringParamName());
+
+TEST_P(TheGamesCode, changesNeitherBySavesNorBeforeTheNextStart) {
+    const Version& version = GetParam();
+    const std::string library = "lib" + version.main_file.substr(4);
+    const auto says = [&](const std::string& rules) {
+        return (version.language == "Luau"          ? "return "
+                : version.language == "JavaScript"  ? "export const rules = "
+                : version.language == "VorexBasic2" ? "rules = "
+                                                    : "rules = ") +
+               rules;
+    };
+    RunningServer server(Files{{version.main_file, version.text}, {library, says("1")}});
+    {
+        Player ann(server, "Ann");
+        EXPECT_EQ(ann.hear(), "1");
+        for (const std::string& file : {version.main_file, library})
+            for (const auto send : {&Player::signal_own, &Player::signal_host}) {
+                (ann.*send)("save", {{file}, {says("2")}});
+                EXPECT_EQ(ann.hear(), says("2"));
+            }
+    }
+    put_file(server.game_folder() / library, says("3"));
+    EXPECT_EQ(Player(server, "Ann").hear(), "1");
+    server.restart();
+    EXPECT_EQ(Player(server, "Ann").hear(), "3");
 }
 
 }  // namespace

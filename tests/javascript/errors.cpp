@@ -85,7 +85,8 @@ TEST(JavaScriptErrors, memoryHasItsLimit) {
 
 struct Background : BackgroundGame {
     explicit Background(std::string_view text)
-        : BackgroundGame("main.js", "vorex.save_text('out.txt', '1');\n" + std::string(text)) {}
+        : BackgroundGame("main.js", "vorex.save_text('out.txt', '1');\n" + std::string(text),
+                         {{"endless.js", "for (;;);"}}) {}
 };
 
 TEST(JavaScriptStops, reachWhateverTheGameDoes) {
@@ -103,7 +104,7 @@ TEST(JavaScriptStops, reachWhateverTheGameDoes) {
         "vorex.clone({ get a() { for (;;); } });",
         "vorex.scene('s', () => vorex.with_room('r', () => { for (;;); }));",
         "const f = () => { for (;;); }; for (let n = 0; n < 40; n++) vorex.call_thread(f, { id: `${n}` }); f();",
-        "vorex.save_text('endless.js', 'for (;;);'); await import('./endless');",
+        "await import('./endless');",
     };
     for (const std::string_view text : endless) {
         SCOPED_TRACE(text);

@@ -45,6 +45,36 @@ TEST_P(LuauFile, holds) {
 INSTANTIATE_TEST_SUITE_P(Judged, LuauFile, files_in("judged"), name_of);
 INSTANTIATE_TEST_SUITE_P(Games, LuauFile, files_in("games"), name_of);
 
+TEST(LuauModules, runOnceAndLieInsideTheGame) {
+    TestGame game;
+    game.add_file("checks.luau", file_content(here("checks.luau")));
+    game.add_file("count.lua", "runs = (runs or 0) + 1 vorex.delay(20) return { runs = runs }, 2");
+    game.add_file("count.luau", "error('the second choice')");
+    game.add_file("lib/near.luau", "return require('./far') + require('../count').runs + require('count.lua').runs");
+    game.add_file("lib/far.lua", "return 10 :: number");
+    game.add_file("silent.lua", "");
+    game.add_file("no.lua", "return false");
+    game.add_file("ring.lua", "require('lib/../ring')");
+    game.add_file("slip.lua", "\nlocal = 1");
+    game.add_file("binary.lua", "\x1bLuaR");
+    std::filesystem::create_directory_symlink(".", game.folder() / "round");
+    EXPECT_EQ(game.play("main.luau", R"lua(require("checks")
+local own = {}
+vorex.call_thread(function() own.count = require("count") end)
+is("1 12 true false", require("count").runs, require("lib/near"), require("silent"), require("no"))
+repeat vorex.delay(1) until own.count
+is("true", own.count == require("count"))
+is("false no module 'nope' in the game (looked for nope.lua and nope.luau)", pcall(require, "nope"))
+for _, outside in { "/etc/passwd", "../game/count", "./../../../../etc/passwd", "count\0", "round/count" } do fails("no module", require, outside) end
+for _ = 1, 2 do fails("module 'lib/../ring' requires itself", require, "ring") end
+fails("module 'main' requires itself", require, "main")
+fails("slip.lua:2: Expected", require, "slip")
+fails("binary.lua:1: Unexpected byte 0x1B", require, "binary")
+done() vorex.save_text("out.txt", "end"))lua"),
+              "");
+    EXPECT_EQ(game.file("out.txt"), "end");
+}
+
 TEST(LuauPlayers, areFoundByTheirSlots) {
     TestGame host(TestGame::on_server), ann(host, "Ann"), bob(host, "Bob");
     EXPECT_EQ(host.play("main.luau", R"lua(

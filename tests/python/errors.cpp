@@ -69,7 +69,8 @@ TEST(PythonErrors, aMainFileThatIsNoTextIsReported) {
 }
 
 struct Background : BackgroundGame {
-    explicit Background(const std::string& text) : BackgroundGame("main.py", preamble + text) {}
+    explicit Background(const std::string& text)
+        : BackgroundGame("main.py", preamble + text, {{"endless.py", "while True: pass"}}) {}
 };
 
 TEST(PythonStops, reachWhateverTheGameDoes) {
@@ -91,7 +92,7 @@ TEST(PythonStops, reachWhateverTheGameDoes) {
     };
     for (const std::string_view text : endless) {
         SCOPED_TRACE(text);
-        Background playing("open('endless.py', 'w').write('while True: pass'); save(1)\n" + std::string(text));
+        Background playing("save(1)\n" + std::string(text));
         EXPECT_TRUE(playing.has_saved("1"));
     }
 }

@@ -27,7 +27,9 @@ std::string TestGame::play(std::string_view main_file, std::string_view text) {
     return play();
 }
 
-BackgroundGame::BackgroundGame(std::string_view main_file, std::string_view text) {
+BackgroundGame::BackgroundGame(std::string_view main_file, std::string_view text,
+                               std::initializer_list<std::pair<std::string_view, std::string_view>> files) {
+    for (const auto& [name, content] : files) game.add_file(name, content);
     game.add_file(main_file, text);
     thread = std::thread([this] { reported = game.play(); });
 }

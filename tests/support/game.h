@@ -25,7 +25,9 @@ public:
 /// Plays on a thread of its own until it is destroyed. Then the game must end at once, without a report.
 class BackgroundGame {
 public:
-    BackgroundGame(std::string_view main_file, std::string_view text);
+    /// `files` lie beside the main file.
+    BackgroundGame(std::string_view main_file, std::string_view text,
+                   std::initializer_list<std::pair<std::string_view, std::string_view>> files = {});
     ~BackgroundGame();
     /// Waits until the game has written this into out.txt; false if it never did.
     bool has_saved(std::string_view text) const;

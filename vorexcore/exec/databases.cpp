@@ -185,8 +185,11 @@ public:
     }
 
 private:
-    /// Refuses what would reach another file, and notes what would outlast its statement.
-    static int authorize(void* self, int action, const char* first, const char*, const char* schema, const char*) {
+    /// Refuses what would reach another file or the process, and notes what would outlast its statement.
+    static int authorize(void* self, int action, const char* first, const char* second, const char* schema,
+                         const char*) {
+        constexpr std::string_view of_the_process[] = {"temp_store_directory", "data_store_directory",
+                                                       "hard_heap_limit", "soft_heap_limit"};
         auto& database = *static_cast<Database*>(self);
         const std::string_view name = first ? first : "";
         switch (action) {
@@ -195,9 +198,12 @@ private:
                 database.lasting = true;
                 break;
             case SQLITE_PRAGMA:
-                if (same_name(name, "temp_store_directory") || same_name(name, "data_store_directory"))
+                if (std::ranges::any_of(of_the_process, [&](auto pragma) { return same_name(name, pragma); }))
                     return SQLITE_DENY;
                 database.lasting = true;
+                break;
+            case SQLITE_FUNCTION:  // that one takes and shows addresses in memory
+                if (same_name(second, "fts3_tokenizer")) return SQLITE_DENY;
                 break;
             case SQLITE_TRANSACTION:
             case SQLITE_SAVEPOINT: database.lasting = true; break;

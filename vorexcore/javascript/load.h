@@ -9,8 +9,7 @@
 
 namespace vorex::javascript {
 
-/// Starts SpiderMonkey, if no game has yet. Each program reads the main file when it begins, and reports what is wrong
-/// with it.
+/// Starts SpiderMonkey, if no game has yet. Each program reports what is wrong with the main file when it begins.
 Result<std::shared_ptr<const LoadedProgram>> load_javascript(const std::filesystem::path& folder,
                                                              std::string_view main_file = "main.js");
 

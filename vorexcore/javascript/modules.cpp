@@ -15,8 +15,6 @@
 namespace vorex::javascript {
 namespace {
 
-constexpr std::string_view endings[] = {".js", ".mjs"};
-
 /// A module's private value is its path. What `eval` runs may have none.
 std::optional<std::pair<std::string, std::string>> import_of(JSContext* js, JS::HandleValue importer,
                                                              JS::HandleObject request) {
@@ -76,7 +74,7 @@ const std::string* Modules::find(const Import& import) {
     const auto exports = name == "vorex" ? exports_source(engine) : "";
     if (!exports) return nullptr;
     const auto source = name == "vorex" ? script::ModuleSource{"<vorex module>", *exports}
-                                        : script::find_module(engine.runner.session.program, name, importer, endings);
+                                        : engine.runner.code->find_module(name, importer);
     if (!source) raise(engine, {script::Refusal::missing_file, source.error()});
     if (!source || !compile(*source)) return nullptr;
     return &(paths[import] = source->path);

@@ -10,7 +10,6 @@
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/javascript/natives.h"
 #include "vorexcore/javascript/values.h"
-#include "vorexcore/script/sources.h"
 
 namespace vorex::javascript {
 namespace {
@@ -49,8 +48,8 @@ void fire(JavaScriptCaller& caller, const Agenda::Item& item) {
 
 }  // namespace
 
-Runner::Runner(Program& program, std::string main_file)
-    : main_file(std::move(main_file)), session(program, dialect), turns([this] {
+Runner::Runner(Program& program, std::shared_ptr<const script::GameCode> code, std::string main_file)
+    : code(std::move(code)), main_file(std::move(main_file)), session(program, dialect), turns([this] {
           if (engine) engine->interrupt_soon();
       }) {}
 
@@ -92,7 +91,7 @@ void Runner::enter(ExecContext& context, const std::function<void(JavaScriptCall
 }
 
 void Runner::run(ExecContext& context) {
-    auto text = script::read_main_file(session, context, main_file);
+    auto text = script::read_main_file(*code, session, context, main_file);
     if (!text) return;
     thread = std::thread(&Runner::live, this);
 

@@ -1,12 +1,14 @@
 // One program in JavaScript, as its threads see it: the thread of its engine, and the way in.
 #pragma once
 #include <functional>
+#include <memory>
 #include <string>
 #include <thread>
 
 #include "vorexcore/javascript/agenda.h"
 #include "vorexcore/javascript/turns.h"
 #include "vorexcore/script/session.h"
+#include "vorexcore/script/sources.h"
 
 namespace vorex::javascript {
 
@@ -16,7 +18,7 @@ class JavaScriptCaller;
 class Runner {
 public:
     /// No engine is made yet.
-    Runner(Program& program, std::string main_file);
+    Runner(Program& program, std::shared_ptr<const script::GameCode> code, std::string main_file);
     ~Runner() { close(); }
 
     /// On the program's main thread: the main module, and then whatever comes due, until nothing is open any more.
@@ -30,6 +32,7 @@ public:
 
     bool is_engines_thread() const;
 
+    const std::shared_ptr<const script::GameCode> code;
     const std::string main_file;
     script::Session session;
     Turns turns;

@@ -10,8 +10,7 @@ namespace vorex::lua {
 std::shared_ptr<const Translations::File> Translations::of(const script::ModuleSource& source, Lines lines) {
     const std::lock_guard hold(lock);
     std::shared_ptr<const File>& known = files[source.path];
-    if (!known || known->source != source.text || known->lines != lines)
-        known = std::make_shared<File>(File{source.text, lines, translate(source.text, lines)});
+    if (!known || known->lines != lines) known = std::make_shared<File>(File{lines, translate(source.text, lines)});
     return known;
 }
 
@@ -35,13 +34,12 @@ bool Files::is_waiting_for_this_thread(const Module& module) const {
 }
 
 void Files::require(lua_State* state, LuaCaller& caller, const std::string& name) {
-    constexpr std::string_view endings[] = {".lua", ".luau"};
     const SourcePosition at = caller.locate();
     const std::pair asked(at.file ? *at.file : "", name);
     if (const auto known = met.find(asked); known != met.end())
         return lua_rawgeti(state, LUA_REGISTRYINDEX, known->second->value);
 
-    const auto source = script::find_module(caller.context.program, name, asked.first, endings);
+    const auto source = translations->code.find_module(name, asked.first);
     if (!source) raise(state, source.error());
     Module& module = modules[source->path];
     // Another thread may be in the middle of it.

@@ -18,12 +18,13 @@ class LuaCaller;
 /// For all threads of all programs.
 class Translations {
 public:
+    explicit Translations(const std::filesystem::path& folder) : code(folder, {".lua", ".luau"}) {}
+
+    const script::GameCode code;
     struct File {
-        std::string source;
         Lines lines;
         std::variant<std::string, Slip> translated;
     };
-    /// A file whose text has changed is translated anew.
     std::shared_ptr<const File> of(const script::ModuleSource& source, Lines lines);
 
 private:

@@ -8,9 +8,9 @@
 namespace vorex::lua {
 namespace {
 
-void run_main_file(Engine& engine, ExecContext& context) {
+void run_main_file(const script::GameCode& code, Engine& engine, ExecContext& context) {
     const std::string& path = engine.main_file;
-    const auto source = script::read_main_file(engine.session, context, path);
+    const auto source = script::read_main_file(code, engine.session, context, path);
     if (!source) return;
     engine.open();
     LuaCaller caller(engine, context);
@@ -26,24 +26,26 @@ void run_main_file(Engine& engine, ExecContext& context) {
 
 class LuauGame final : public LoadedProgram {
 public:
-    explicit LuauGame(std::string_view main_file) : main_file(main_file) {}
+    LuauGame(const std::filesystem::path& folder, std::string_view main_file)
+        : main_file(main_file), translations(std::make_shared<Translations>(folder)) {}
 
     LanguageKind language() const override { return LanguageKind::Luau; }
     Run build(Program& program) const override {
         const auto engine = std::make_shared<Engine>(program, main_file, translations);
         program.at_end([engine] { engine->close(); });
-        return [engine](ExecContext& context) { run_main_file(*engine, context); };
+        return [engine, files = translations](ExecContext& context) { run_main_file(files->code, *engine, context); };
     }
 
 private:
     const std::string main_file;
-    const std::shared_ptr<Translations> translations = std::make_shared<Translations>();
+    const std::shared_ptr<Translations> translations;
 };
 
 }  // namespace
 
-Result<std::shared_ptr<const LoadedProgram>> load_luau(const std::filesystem::path&, std::string_view main_file) {
-    return std::make_shared<const LuauGame>(main_file);
+Result<std::shared_ptr<const LoadedProgram>> load_luau(const std::filesystem::path& folder,
+                                                       std::string_view main_file) {
+    return std::make_shared<const LuauGame>(folder, main_file);
 }
 
 }  // namespace vorex::lua

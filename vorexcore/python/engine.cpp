@@ -99,23 +99,21 @@ void end_interpreter() {
     PyEval_SaveThread();
 }
 
-std::shared_ptr<const CompiledFiles::File> CompiledFiles::compile(const std::string& path, std::string_view source) {
-    if (const auto known = files.find(path); known != files.end() && known->second->source == source)
-        return known->second;
+std::shared_ptr<const std::string> CompiledFiles::compile(const std::string& path, std::string_view source) {
+    if (const auto known = files.find(path); known != files.end()) return known->second;
     if (source.find('\0') != source.npos) {
         PyErr_SetString(PyExc_SyntaxError, "source code cannot contain null bytes");
         return nullptr;
     }
-    File file{std::string(source)};
-    const Ref code(Py_CompileString(file.source.c_str(), path.c_str(), Py_file_input));
+    const Ref code(Py_CompileString(std::string(source).c_str(), path.c_str(), Py_file_input));
     const Ref bytes(code ? PyMarshal_WriteObjectToString(code.get(), Py_MARSHAL_VERSION) : nullptr);
     if (!bytes) return nullptr;
-    file.code.assign(PyBytes_AS_STRING(bytes.get()), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.get())));
-    return files[path] = std::make_shared<const File>(std::move(file));
+    const auto size = static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.get()));
+    return files[path] = std::make_shared<const std::string>(PyBytes_AS_STRING(bytes.get()), size);
 }
 
-Ref CompiledFiles::code_of(const File& file) {
-    return Ref(PyMarshal_ReadObjectFromString(file.code.data(), static_cast<Py_ssize_t>(file.code.size())));
+Ref CompiledFiles::code_of(const std::string& code) {
+    return Ref(PyMarshal_ReadObjectFromString(code.data(), static_cast<Py_ssize_t>(code.size())));
 }
 
 }  // namespace vorex::python

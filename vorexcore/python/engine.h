@@ -27,16 +27,13 @@ void end_interpreter();
 /// Sources and their code, compiled once for all interpreters. The lock guards it.
 class CompiledFiles {
 public:
-    struct File {
-        std::string source;
-        std::string code;  // marshalled: objects are never shared between interpreters
-    };
-    /// Null, with an exception set, if it doesn't compile.
-    std::shared_ptr<const File> compile(const std::string& path, std::string_view source);
-    static Ref code_of(const File& file);
+    /// The code, marshalled: objects are never shared between interpreters. Null, with an exception set, if it doesn't
+    /// compile. A file's text never changes.
+    std::shared_ptr<const std::string> compile(const std::string& path, std::string_view source);
+    static Ref code_of(const std::string& code);
 
 private:
-    std::map<std::string, std::shared_ptr<const File>> files;
+    std::map<std::string, std::shared_ptr<const std::string>> files;
 };
 
 }  // namespace vorex::python

@@ -30,8 +30,12 @@ PyThreadState* new_state(PyInterpreterState* interpreter) {
 
 // ---- the interpreter ----
 
-Interpreter::Interpreter(Program& program, std::shared_ptr<CompiledFiles> compiled)
-    : session(program, dialect), debugger(debug::ProgramDebugger::of(program)), compiled(std::move(compiled)) {}
+Interpreter::Interpreter(Program& program, std::shared_ptr<const script::GameCode> code,
+                         std::shared_ptr<CompiledFiles> compiled)
+    : session(program, dialect),
+      code(std::move(code)),
+      debugger(debug::ProgramDebugger::of(program)),
+      compiled(std::move(compiled)) {}
 
 void Interpreter::open() {
     PyThreadState* const first = new_interpreter();

@@ -10,7 +10,7 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/python/engine.h"
 #include "vorexcore/python/watcher.h"
-#include "vorexcore/script/caller.h"
+#include "vorexcore/script/sources.h"
 
 namespace vorex::debug {
 class ProgramDebugger;
@@ -21,7 +21,8 @@ namespace vorex::python {
 class Interpreter {
 public:
     /// Python isn't touched yet.
-    Interpreter(Program& program, std::shared_ptr<CompiledFiles> compiled);
+    Interpreter(Program& program, std::shared_ptr<const script::GameCode> code,
+                std::shared_ptr<CompiledFiles> compiled);
 
     // Neither with Python's lock held.
     void open();
@@ -32,6 +33,7 @@ public:
     Ref compile(const std::string& path, std::string source);
 
     script::Session session;
+    const std::shared_ptr<const script::GameCode> code;
     debug::ProgramDebugger* const debugger;  // with one, every thread is traced
 
     // Python's lock guards these.

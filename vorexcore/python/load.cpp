@@ -8,7 +8,7 @@ namespace vorex::python {
 namespace {
 
 void run_main_file(Interpreter& interpreter, const std::string& path, ExecContext& context) {
-    auto source = script::read_main_file(interpreter.session, context, path);
+    auto source = script::read_main_file(*interpreter.code, interpreter.session, context, path);
     if (!source) return;
     interpreter.open();
     PythonCaller caller(interpreter, context);
@@ -25,25 +25,29 @@ void run_main_file(Interpreter& interpreter, const std::string& path, ExecContex
 
 class PythonGame final : public LoadedProgram {
 public:
-    explicit PythonGame(std::string_view main_file) : main_file(main_file) {}
+    PythonGame(const std::filesystem::path& folder, std::string_view main_file)
+        : main_file(main_file),
+          code(std::make_shared<const script::GameCode>(folder, std::vector<std::string_view>{".py"})) {}
 
     LanguageKind language() const override { return LanguageKind::Python; }
     Run build(Program& program) const override {
-        const auto interpreter = std::make_shared<Interpreter>(program, compiled);
+        const auto interpreter = std::make_shared<Interpreter>(program, code, compiled);
         program.at_end([interpreter] { interpreter->close(); });
         return [interpreter, path = main_file](ExecContext& context) { run_main_file(*interpreter, path, context); };
     }
 
 private:
     const std::string main_file;
+    const std::shared_ptr<const script::GameCode> code;
     const std::shared_ptr<CompiledFiles> compiled = std::make_shared<CompiledFiles>();
 };
 
 }  // namespace
 
-Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::path&, std::string_view main_file) {
+Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::path& folder,
+                                                         std::string_view main_file) {
     TRY(start_engine());
-    return std::make_shared<const PythonGame>(main_file);
+    return std::make_shared<const PythonGame>(folder, main_file);
 }
 
 }  // namespace vorex::python

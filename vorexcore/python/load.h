@@ -9,8 +9,8 @@
 
 namespace vorex::python {
 
-/// Starts Python, if no game has yet. Each program reads the main file when it begins, and reports what is wrong with
-/// it; what one has compiled serves all.
+/// Starts Python, if no game has yet. Each program reports what is wrong with the main file when it begins; what
+/// one has compiled serves all.
 Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::path& folder,
                                                          std::string_view main_file = "main.py");
 

@@ -601,7 +601,7 @@ def _game_file(name):
     """The path of a module; a folder for a package without a file of its own, None if the game has neither."""
     stem = name.replace(".", "/")
     for path in (stem + "/__init__.py", stem + ".py"):
-        if _has_file(path):
+        if _has_code(path):
             return path
     return stem + "/" if _has_modules(stem) else None
 

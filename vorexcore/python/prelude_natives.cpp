@@ -123,19 +123,23 @@ PyObject* has_file(PyObject*, PyObject* path) {
     });
 }
 
+PyObject* has_code(PyObject*, PyObject* path) {
+    return as_native([&](PythonCaller& caller) {
+        return PyBool_FromLong(caller.interpreter.code->has(std::string(text_of(path).value_or(""))));
+    });
+}
+
 /// A folder of pictures or sounds is no package.
 PyObject* has_modules(PyObject*, PyObject* path) {
     return as_native([&](PythonCaller& caller) {
-        const std::string folder(text_of(path).value_or(""));
-        const auto names = channel_blocking([&] { return caller.session.program.loader->list(folder); });
-        return PyBool_FromLong(names && std::ranges::any_of(*names, [](auto& name) { return name.ends_with(".py"); }));
+        return PyBool_FromLong(caller.interpreter.code->has_folder(std::string(text_of(path).value_or(""))));
     });
 }
 
 PyObject* game_code(PyObject*, PyObject* path) {
     return as_native([&](PythonCaller& caller) {
         const std::string name(text_of(path).value_or(""));
-        auto source = channel_blocking([&] { return caller.session.program.loader->read_text(name); });
+        auto source = caller.interpreter.code->read(name);
         if (!source) return PyErr_Format(PyExc_ImportError, "%s", source.error().c_str());
         return caller.interpreter.compile(name, *std::move(source)).release();
     });
@@ -188,21 +192,14 @@ PyObject* as_method(PyObject*, PyObject* native) { return PyInstanceMethod_New(n
 }  // namespace
 
 PyMethodDef prelude_natives[] = {
-    {"__getattr__", read_variable, METH_O},
-    {"_close_block", close_block, METH_O},
-    {"_write_error", write_error, METH_O},
-    {"_behavior_commands", behavior_commands, METH_NOARGS},
-    {"_grid_get", grid_get, METH_VARARGS},
-    {"_grid_set", grid_set, METH_VARARGS},
-    {"_shape_points", shape_points, METH_O},
-    {"_shape_assign", shape_assign, METH_VARARGS},
-    {"_has_file", has_file, METH_O},
-    {"_has_modules", has_modules, METH_O},
-    {"_game_code", game_code, METH_O},
-    {"_own_code", own_code, METH_O},
-    {"_close_writer", close_writer, METH_O},
-    {"_as_method", as_method, METH_O},
-    {},
+    {"__getattr__", read_variable, METH_O},  {"_close_block", close_block, METH_O},
+    {"_write_error", write_error, METH_O},   {"_behavior_commands", behavior_commands, METH_NOARGS},
+    {"_grid_get", grid_get, METH_VARARGS},   {"_grid_set", grid_set, METH_VARARGS},
+    {"_shape_points", shape_points, METH_O}, {"_shape_assign", shape_assign, METH_VARARGS},
+    {"_has_file", has_file, METH_O},         {"_has_code", has_code, METH_O},
+    {"_has_modules", has_modules, METH_O},   {"_game_code", game_code, METH_O},
+    {"_own_code", own_code, METH_O},         {"_close_writer", close_writer, METH_O},
+    {"_as_method", as_method, METH_O},       {},
 };
 
 }  // namespace vorex::python

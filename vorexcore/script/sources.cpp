@@ -9,6 +9,9 @@
 #include "vorexcore/exec/loader.h"
 
 namespace vorex::script {
+
+namespace fs = std::filesystem;
+
 namespace {
 
 struct Hint {
@@ -38,17 +41,44 @@ std::string_view hint_for(std::string_view error) {
 
 }  // namespace
 
-std::optional<std::string> read_main_file(Session& session, ExecContext& context, const std::string& path) {
-    auto text = channel_blocking([&] { return session.program.loader->read_text(path); });
-    if (text) return *std::move(text);
-    context.report(session.dialect.reporter, fmt::format("Could not read {}: {}", path, text.error()),
-                   "The main file has to be in the game folder.");
-    return {};
+// ---- the game's code ----
+
+GameCode::GameCode(const fs::path& folder, std::vector<std::string_view> wanted) : endings(std::move(wanted)) {
+    const auto loader = make_folder_loader(folder);
+    const fs::path root = fs::canonical(folder);
+    std::vector<fs::path> open;  // links may lead in a circle, or out of the game
+    const auto add = [&](const auto& add_folder, const fs::path& path) -> void {
+        std::error_code failed;
+        const fs::path real = fs::canonical(root / path, failed);
+        if (failed || std::ranges::count(open, real) || std::ranges::mismatch(root, real).in1 != root.end()) return;
+        open.push_back(real);
+        for (fs::directory_iterator entry(real, failed); !failed && entry != fs::directory_iterator();
+             entry.increment(failed)) {
+            const fs::path name = entry->path().filename(), file = path / name;
+            std::error_code unreadable;
+            if (name.native().starts_with('.')) continue;
+            if (entry->is_directory(unreadable))
+                add_folder(add_folder, file);
+            else if (std::ranges::count(endings, name.extension()) && loader->exists(file.native()))
+                files.emplace(file, loader->read_text(file.native()));
+        }
+        open.pop_back();
+    };
+    add(add, "");
 }
 
-Result<ModuleSource> find_module(Program& program, std::string_view name, std::string_view importer,
-                                 std::span<const std::string_view> endings) {
-    namespace fs = std::filesystem;
+bool GameCode::has_folder(const std::string& path) const {
+    const auto inside = files.lower_bound(path + '/');
+    return inside != files.end() && inside->first.starts_with(path + '/');
+}
+
+Result<std::string> GameCode::read(const std::string& path) const {
+    const auto file = files.find(path);
+    if (file == files.end()) return Failure{fmt::format("Cannot read '{}': No such file or directory", path)};
+    return file->second;
+}
+
+Result<ModuleSource> GameCode::find_module(std::string_view name, std::string_view importer) const {
     const bool is_relative = name.starts_with("./") || name.starts_with("../");
     const fs::path path = (is_relative ? fs::path(importer).parent_path() / name : fs::path(name)).lexically_normal();
     std::vector<std::string> candidates;
@@ -57,14 +87,21 @@ Result<ModuleSource> find_module(Program& program, std::string_view name, std::s
     else
         for (const std::string_view ending : endings) candidates.push_back(path.string().append(ending));
 
-    for (const std::string& candidate : candidates) {
-        const auto inside = clean_path(candidate);
-        if (!inside || !channel_blocking([&] { return program.loader->exists(*inside); })) continue;
-        std::string text = TRY(channel_blocking([&] { return program.loader->read_text(*inside); }));
-        return ModuleSource{*inside, std::move(text)};
-    }
+    for (const std::string& candidate : candidates)
+        if (has(candidate)) return ModuleSource{candidate, TRY(read(candidate))};
     return Failure{fmt::format("no module '{}' in the game (looked for {})", name, fmt::join(candidates, " and "))};
 }
+
+std::optional<std::string> read_main_file(const GameCode& code, Session& session, ExecContext& context,
+                                          const std::string& path) {
+    auto text = code.read(path);
+    if (text) return *std::move(text);
+    context.report(session.dialect.reporter, fmt::format("Could not read {}: {}", path, text.error()),
+                   "The main file has to be in the game folder.");
+    return {};
+}
+
+// ---- reports ----
 
 void report_syntax_error(Caller& caller, const SourcePosition& at, std::string_view error) {
     caller.report(at, fmt::format("{}: {}", at.file ? *at.file : "", error),

@@ -1,26 +1,46 @@
 // The files of a game in a script language, and what its author is told when one fails.
 #pragma once
+#include <filesystem>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "vorexcore/script/caller.h"
 
 namespace vorex::script {
 
-/// The text of the main file; nothing after a report.
-std::optional<std::string> read_main_file(Session& session, ExecContext& context, const std::string& path);
-
 struct ModuleSource {
     std::string path;  // from the game's folder, without "." and ".."
     std::string text;
 };
-/// The path of the module that a file asks for. A name with `./` or `../` counts from that file, others from the game's
-/// folder, and none leads out of it. Where the name's last part has no ".", each ending is tried: {".js", ".mjs"}. A
-/// failure is the language's to raise. It waits for the store, so the engine is lent meanwhile.
-Result<ModuleSource> find_module(Program& program, std::string_view name, std::string_view importer,
-                                 std::span<const std::string_view> endings);
+
+/// The texts of a game's code, all read when the game is loaded: neither what somebody saves under the name of such a
+/// file nor a new version that is being copied into the folder changes what the game's programs run.
+class GameCode {
+public:
+    /// The folder's files with one of the endings, such as {".js", ".mjs"}, without names that begin with a dot.
+    GameCode(const std::filesystem::path& folder, std::vector<std::string_view> endings);
+
+    bool has(const std::string& path) const { return files.contains(path); }
+    bool has_folder(const std::string& path) const;
+    Result<std::string> read(const std::string& path) const;
+
+    /// The module that a file asks for. A name with `./` or `../` counts from that file, others from the game's folder,
+    /// and none leads out of it. Where the name's last part has no ".", each ending is tried. A failure is the
+    /// language's to raise.
+    Result<ModuleSource> find_module(std::string_view name, std::string_view importer) const;
+
+private:
+    const std::vector<std::string_view> endings;
+    std::map<std::string, Result<std::string>> files;
+};
+
+/// The text of the main file; nothing after a report.
+std::optional<std::string> read_main_file(const GameCode& code, Session& session, ExecContext& context,
+                                          const std::string& path);
 
 /// A file doesn't parse; `error` is what the language says of it.
 void report_syntax_error(Caller& caller, const SourcePosition& at, std::string_view error);

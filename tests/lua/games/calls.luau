@@ -46,24 +46,3 @@ repeat vorex.delay(1) until own.waits
 is("false cannot resume normal coroutine", coroutine.resume(waiting))
 fails("cannot close normal coroutine", coroutine.close, waiting)
 own.enough = true
-
--- modules
-vorex.save_text("count.lua", "runs = (runs or 0) + 1 vorex.delay(20) return { runs = runs }, 2")
-vorex.save_text("count.luau", "error('the second choice')")
-vorex.save_text("lib/near.luau", "return require('./far') + require('../count').runs + require('count.lua').runs")
-vorex.save_text("lib/far.lua", "return 10 :: number")
-vorex.save_text("silent.lua", "")
-vorex.save_text("no.lua", "return false")
-vorex.save_text("ring.lua", "require('lib/../ring')")
-vorex.save_text("slip.lua", "\nlocal = 1")
-vorex.save_text("binary.lua", "\27LuaR\0")
-vorex.call_thread(function() own.count = require("count") end)
-is("1 12 true false", require("count").runs, require("lib/near"), require("silent"), require("no"))
-repeat vorex.delay(1) until own.count
-is("true", own.count == require("count"))
-is("false no module 'nope' in the game (looked for nope.lua and nope.luau)", pcall(require, "nope"))
-for _, outside in { "/etc/passwd", "../game/count", "./../../../../etc/passwd", "count\0" } do fails("no module", require, outside) end
-for _ = 1, 2 do fails("module 'lib/../ring' requires itself", require, "ring") end
-fails("module 'main' requires itself", require, "main")
-fails("slip.lua:2: Expected", require, "slip")
-fails("binary.lua:1: Unexpected byte 0x1B", require, "binary")
