@@ -34,7 +34,7 @@ TEST_F(EventsTest, AnEventGivesItsArgumentsUnlessTheHandlerHasItsOwn) {
 
 TEST_F(EventsTest, WhoeverWaitsForAHandlerHearsOfItsEnd) {
     std::atomic<bool> finished = false, go = false;
-    const auto guard = [&] { return std::shared_ptr<void>(nullptr, [&](void*) { finished = true; }); };
+    const auto guard = [&] { return std::shared_ptr<bool>(nullptr, [&](bool*) { finished = true; }); };
     fire_event(context, "nobody", {}, guard());
     EXPECT_TRUE(finished.exchange(false)) << "there is nothing to wait for";
     define("SLOW", 0, [&](ExecContext&, auto) {
@@ -48,6 +48,34 @@ TEST_F(EventsTest, WhoeverWaitsForAHandlerHearsOfItsEnd) {
     go = true;
     go.notify_all();
     wait_for([&] { return finished.load(); });
+}
+
+TEST_F(EventsTest, WhatMustNotBeCutShortPutsOffTheEnd) {
+    std::atomic<bool> is_handled = false;
+    const auto end = [&](bool* reached) {
+        is_handled = *reached;
+        delete reached;
+    };
+    define("SAVE", 0, [&](ExecContext& own, auto) {
+        ++runs;
+        own.wait(20ms);
+        return GameValue();
+    });
+    register_event(context, "save", {"SAVE"}, true);
+    auto unfinished = program.put_off_end();
+    fire_event(context, "save", {}, std::shared_ptr<bool>(new bool(false), end));
+    program.kill();
+    EXPECT_TRUE(program.is_ending());
+    EXPECT_FALSE(program.put_off_end()) << "it is too late for more";
+    wait_for([&] { return is_handled.load(); });
+    EXPECT_FALSE(program.killed());
+    unfinished.reset();
+    EXPECT_TRUE(program.killed());
+
+    fire_event(context, "save", {}, std::shared_ptr<bool>(new bool(false), end));
+    program.threads->join_all();
+    EXPECT_FALSE(is_handled);
+    EXPECT_EQ(runs, 1);
 }
 
 TEST_F(EventsTest, AHandlerThatCantRunIsReported) {

@@ -42,6 +42,18 @@ TEST_F(FilesTest, AppendingKeepsWhatIsThere) {
     EXPECT_THAT(append("folder", "lost"), HasSubstr("Cannot read 'folder': ")) << "it is there, but unreadable";
 }
 
+TEST_F(FilesTest, AppendingAddsToWhatOthersHaveAppendedMeanwhile) {
+    save("log.txt", "one");
+    FileHandles& files = *program.files;
+    for (const HandleNumber number : {1, 2}) {
+        ASSERT_TRUE(files.open(number, "log.txt", FileMode::Append, *program.loader));
+        ASSERT_TRUE(files.write_line(number, "line"));
+        EXPECT_EQ(files.length(number), 2);
+    }
+    for (const HandleNumber number : {2, 1}) EXPECT_TRUE(*files.close(number, *program.loader));
+    EXPECT_EQ(load("log.txt"), "one\nline\nline");
+}
+
 TEST_F(FilesTest, AFileThatCantBeSavedStaysOpen) {
     FileHandles& files = *program.files;
     save("taken", "a file, where a folder should be");

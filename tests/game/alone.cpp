@@ -1,7 +1,11 @@
 // play-alone.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+
 #include "process.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {
@@ -21,9 +25,30 @@ PRINT LOADTEXT("s.txt")
     Process alone("play-alone", {game.path()}, "Ann\n");
     EXPECT_EQ(alone.status(), 0);
     EXPECT_THAT(alone.output(),
-                AllOf(StartsWith(R"({"cmd":"CreateWindow",)"),
+                AllOf(HasSubstr("\n{\"cmd\":\"CreateWindow\","),
                       HasSubstr("}\nName? Ann\nAnn SINGLE 7\n{\"cmd\":\"EnableSprite\",\"id\":5}\n\nAnn\n")));
-    EXPECT_TRUE(exists(game.path() / "s.txt"));
+}
+
+TEST(PlayingAlone, keepsTheSavesOfEachGameOutsideItsFolder) {
+    const std::string main = R"(
+OPEN "log.txt" FOR APPEND AS #1
+PRINT #1, "line"
+CLOSE #1
+PRINT LOADTEXT("log.txt"))";
+    const auto game = make_folder_with({{"main.bas", main}, {"log.txt", "first"}, {"other/main.bas", main}});
+    for (const char* seen : {"}\nfirst\nline\n{", "}\nfirst\nline\nline\n{"}) {
+        Process alone("play-alone", {game.path()});
+        EXPECT_EQ(alone.status(), 0);
+        EXPECT_THAT(alone.output(), HasSubstr(seen));
+        EXPECT_THAT(alone.output(),
+                    StartsWith(fmt::format("What the game saves is kept in {}/.config/vorexbasic/saves{}"
+                                           ".saves\n",
+                                           std::getenv("HOME"), canonical(game.path()).string())));
+    }
+    EXPECT_EQ(file_content(game.path() / "log.txt"), "first");
+    Process other("play-alone", {game.path() / "other/"});
+    EXPECT_EQ(other.status(), 0);
+    EXPECT_THAT(other.output(), HasSubstr("}\nline\n{"));
 }
 
 TEST(PlayingAlone, showsWhatBehavioursDo) {

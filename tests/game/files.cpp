@@ -1,5 +1,8 @@
 // What the server loads, and what its programs read and save.
+#include <algorithm>
+
 #include "running_server.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {
@@ -32,6 +35,87 @@ CALL EVENT Show() AS "show"
     EXPECT_EQ(ann.hear(), "p");
     bob.signal_own("show", {one});
     EXPECT_EQ(bob.hear(), "the game's");
+}
+
+TEST(Files, comeBackInEachLanguageHoweverTheyAreWrittenAndRead) {
+    // At the first start the host writes, and at the next it tells what it reads. "1000" looks like Base64.
+    const struct {
+        std::string main_file, write, read, all;
+    } cases[] = {
+        {"main.py", R"(
+for start in "w", "wb":
+    for more in "a", "ab":
+        for mode in start, more:
+            with open(start + more, mode) as file: file.write(b"1000" if "b" in mode else "1000"))",
+         R"(
+all = ""
+for name in "wa", "wab", "wba", "wbab": all += open(name).read() + open(name, "rb").read().decode() + " "
+open("all", "w").write(all))",
+         "1000100010001000 1000100010001000 1000100010001000 1000100010001000 "},
+        {"main.luau", "vorex.save_text('t', '1000') vorex.save_bytes('b', '1000')",
+         "vorex.save_text('all', vorex.load_text('b') .. vorex.load_bytes('b') .. vorex.load_text('t') .. "
+         "vorex.load_bytes('t'))",
+         "1000100010001000"},
+        {"main.js", "vorex.save_text('t', '1000'); vorex.save_bytes('b', new Uint8Array([49, 48, 48, 48]));",
+         "vorex.save_text('all', [vorex.load_text('b'), vorex.load_bytes('b'), vorex.load_text('t'), "
+         "vorex.load_bytes('t')].join(' '));",
+         "1000 49,48,48,48 1000 49,48,48,48"},
+        {"main.bas", R"(
+SAVETEXT "t", "1000"
+OPEN "t" FOR APPEND AS #1
+PRINT #1, "1000"
+CLOSE #1)",
+         R"(
+OPEN "t" FOR INPUT AS #1
+LINE INPUT #1, first$
+LINE INPUT #1, second$
+SAVETEXT "all", first$ + second$ + LOADTEXT("t"))",
+         "100010001000\n1000"},
+    };
+    for (const auto& [main_file, write, read, all] : cases) {
+        SCOPED_TRACE(main_file);
+        RunningServer server(Files{{main_file, write}});
+        EXPECT_EQ(server.status(), 0);
+        put_file(server.game_folder() / main_file, read);
+        server.restart();
+        EXPECT_EQ(server.status(), 0);
+        EXPECT_EQ(server.saved("all"), all);
+    }
+}
+
+TEST(Files, keepEveryLineThatHandlersAppendAtOnce) {
+    const Files games[] = {{{"main.py", R"(
+import vorex
+done = []
+def note():
+    with open("log", "a") as log:
+        vorex.delay(1)
+        log.write("line\n")
+    done.append(1)
+vorex.call_event(note, "note")
+for i in range(100): vorex.event("note")
+while len(done) < 100: vorex.delay(1))"}},
+                           {{"main.vorex", R"(
+done = 0
+FUNCTION Note()
+  log = open("log") !! append
+  DELAY 1
+  WRITE log, "line"
+  CLOSE log
+  done = done + 1
+END FUNCTION
+CALL EVENT Note, "note"
+FOR i = 1 TO 100
+  EVENT "note"
+NEXT
+WHILE done < 100
+  DELAY 1
+WEND)"}}};
+    for (const Files& game : games) {
+        RunningServer server(game);
+        EXPECT_EQ(server.status(), 0);
+        EXPECT_EQ(std::ranges::count(server.saved("log").value_or(""), 'l'), 100) << game.begin()->first;
+    }
 }
 
 TEST(Files, ofTheStorageFolderHideThoseOfTheGame) {

@@ -32,7 +32,7 @@ std::string printed(const std::string& output) {
     std::istringstream lines(output);
     std::string text;
     for (std::string line; std::getline(lines, line);)
-        if (!line.starts_with(R"({"cmd":)")) text += line + '\n';
+        if (!line.starts_with(R"({"cmd":)") && !line.starts_with("What the game saves ")) text += line + '\n';
     return text;
 }
 

@@ -25,6 +25,8 @@ TemporaryPath make_folder_with(const Files& files) {
 
 Process::Process(const std::string& program, std::vector<std::string> arguments,
                  std::optional<std::string_view> input) {
+    static const TemporaryPath home = make_folder_with({});  // where play-alone keeps what games save
+    ::setenv("HOME", home.path().c_str(), true);
     std::string path = program.starts_with('/') ? program : program_folder() + "/" + program;
     std::vector<char*> words{path.data()};
     for (std::string& argument : arguments) words.push_back(argument.data());

@@ -1,7 +1,10 @@
 // The purchase statements: answered in play-alone, and left to the players' clients on the server.
 #include <sstream>
+#include <thread>
 
 #include "running_server.h"
+#include "tests/support/folders.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {
@@ -51,7 +54,7 @@ std::vector<std::string> played_alone(const Files& files) {
     std::vector<std::string> lines;
     std::istringstream output(alone.output());
     for (std::string line; std::getline(output, line);)
-        if (!line.starts_with('{')) lines.push_back(line);
+        if (!line.starts_with('{') && !line.starts_with("What the game saves ")) lines.push_back(line);
     return lines;
 }
 
@@ -138,6 +141,77 @@ CALL List()
 )" + stay}});
     Player ann(server, "Ann");
     EXPECT_THAT((std::vector{ann.hear(), ann.hear()}), UnorderedElementsAre("00", "00 hat gems"));
+}
+
+/// A server on which players may have paid for gems.
+struct GemShop : RunningServer {
+    explicit GemShop(const std::string& main) : RunningServer(Files{{"iap.json", catalog}, {"main.bas", main}}) {}
+
+    void sell(const std::string& transaction) const {
+        EXPECT_TRUE(store()->insert_undelivered({transaction, "sim_Ann", "gems", ProductKind::Consumable, ""}));
+    }
+    /// Waits until nothing is left to be delivered.
+    AssertionResult has_delivered() {
+        const auto all = store();
+        for (int i = 0; i < 3000; ++i) {
+            if (all->list_undelivered_for_user("sim_Ann")->empty()) return AssertionSuccess();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return AssertionFailure() << log();
+    }
+};
+
+TEST(Consumables, arriveOnceWheneverTheBuyerLeavesOrTheServerStops) {
+    GemShop server(R"(
+SUB Bought(product$, success, message$)
+  gems = 0
+  IF FILEEXISTS("gems.txt") THEN gems = VAL(LOADTEXT("gems.txt"))
+  EVENT CLIENT ME.SLOT "Say" ("begins")
+  DELAY 20
+  SAVETEXT "gems.txt", STR$(gems + 1)
+  EVENT CLIENT ME.SLOT "Say" ("has saved")
+  DELAY 20
+END SUB
+CALL EVENT Bought() AS "purchase"
+)" + stay);
+    for (int i = 0; i < 12; ++i) {
+        for (const char* one : {"a", "b"}) server.sell(one + std::to_string(i));  // never both at once
+        Player ann(server, "Ann");
+        for (int heard = 0; heard < i % 4; ++heard) ann.hear();
+        if (i == 5 || i == 10) server.restart();
+    }
+    const Player ann(server, "Ann");
+    EXPECT_TRUE(server.has_delivered());
+    EXPECT_EQ(server.saved("gems.txt", "sim_Ann"), "24");
+}
+
+TEST(Consumables, comeAgainWhenTheirHandlerWasCutShort) {
+    GemShop server(R"(
+SUB Bought(product$, success, message$)
+  EVENT CLIENT ME.SLOT "Say" ("begins")
+  IF FILEEXISTS("visited") THEN RETURN
+  SAVETEXT "visited", ""
+  DELAY 600000
+END SUB
+CALL EVENT Bought() AS "purchase"
+)" + stay);
+    server.sell("a");
+    EXPECT_EQ(Player(server, "Ann").hear(), "begins");
+    EXPECT_EQ(Player(server, "Ann").hear(), "begins") << "after a few seconds";
+    EXPECT_TRUE(server.has_delivered());
+}
+
+TEST(Consumables, areSavedByTheGuidesExample) {
+    const std::string page = file_content(source_folder() + "/docs/selling.md"), fence = "```basic\n";
+    const std::size_t start = page.find(fence) + fence.size();
+    GemShop server(page.substr(start, page.find("```", start) - start));
+    for (const char* gems : {"100", "200"}) {
+        server.sell(gems);
+        const Player ann(server, "Ann");
+        EXPECT_TRUE(server.has_delivered());
+        EXPECT_EQ(server.saved("gems.txt", "sim_Ann"), gems);
+    }
+    EXPECT_THAT(server.log(), Not(HasSubstr("[Host]")));
 }
 
 }  // namespace

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "vorexcore/net/wire/frame.h"
-#include "vorexcore/vorexnet_db/store.h"
 #include "vorexrecord/binary.h"
 #include "vorexrecord/json.h"
 
@@ -61,10 +60,14 @@ void RunningServer::restart() {
     start();
 }
 
+std::unique_ptr<ServerStore> RunningServer::store() const {
+    auto opened = open_store({.address = data.path() / "server.db"});
+    if (!opened) throw std::runtime_error(opened.error());
+    return std::move(*opened);
+}
+
 std::optional<std::string> RunningServer::saved(const std::string& file, std::optional<std::string> user_id) const {
-    const auto store = open_store({.address = data.path() / "server.db"});
-    if (!store) return "no store: " + store.error();
-    const auto content = (*store)->load_file({std::move(user_id)}, file);
+    const auto content = store()->load_file({std::move(user_id)}, file);
     return content ? *content : "unreadable: " + content.error();
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 #include <gmock/gmock.h>
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +14,7 @@
 
 #include "process.h"
 #include "tests/server/client.h"
+#include "vorexcore/vorexnet_db/store.h"
 #include "vorexgfx-protocol/events.h"
 #include "vorexgfx-protocol/signals.h"
 
@@ -37,6 +39,8 @@ public:
 
     std::uint16_t port() const { return reserved_port; }
     std::filesystem::path game_folder() const { return folder.path(); }
+    /// The database that the server works with.
+    std::unique_ptr<ServerStore> store() const;
     /// What the host's program, or that of the user of that id, has saved under a name.
     std::optional<std::string> saved(const std::string& file, std::optional<std::string> user_id = {}) const;
 

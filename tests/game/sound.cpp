@@ -96,12 +96,13 @@ WAITVIDEO "intro"
     std::vector<std::string> lines;
     std::istringstream output(alone.output());
     for (std::string line; std::getline(output, line);) lines.push_back(line);
-    EXPECT_THAT(lines,
-                ElementsAre(HasSubstr("CreateWindow"), HasSubstr("CreateShader"), R"({"cmd":"Init"})",
-                            StartsWith(R"({"cmd":"LoadAudioData","name":"SHOT","data":"data:audio/wav;base64,YWJj")"),
-                            StartsWith(R"({"cmd":"PlayWav","name":"SHOT")"), HasSubstr("LoadVideo"),
-                            StartsWith(R"({"cmd":"Play",)"), R"({"cmd":"Seek","name":"intro","seconds":1.5})",
-                            HasSubstr("StopWav"), HasSubstr("StopMp3"), HasSubstr("StopMml")));
+    EXPECT_THAT(
+        lines,
+        ElementsAre(HasSubstr("saves"), HasSubstr("CreateWindow"), HasSubstr("CreateShader"), R"({"cmd":"Init"})",
+                    StartsWith(R"({"cmd":"LoadAudioData","name":"SHOT","data":"data:audio/wav;base64,YWJj")"),
+                    StartsWith(R"({"cmd":"PlayWav","name":"SHOT")"), HasSubstr("LoadVideo"),
+                    StartsWith(R"({"cmd":"Play",)"), R"({"cmd":"Seek","name":"intro","seconds":1.5})",
+                    HasSubstr("StopWav"), HasSubstr("StopMp3"), HasSubstr("StopMml")));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "vorexcore/vorexnet_db/store.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -21,6 +22,7 @@ protected:
         EXPECT_EQ(answer ? "" : answer.error(), "") << text;
     }
 
+    using Content = ServerStore::Content;
     const FileOwner host, ann{"local:1"}, bob{"local:2"};
 };
 ON_BOTH_DATABASES(Store);
@@ -56,6 +58,21 @@ TEST_P(Store, TakesOverAnOlderDatabase) {
     EXPECT_TRUE(store->record_purchase("ann", "cap", ProductKind::NonConsumable, "t2", "pi"));
 }
 
+TEST_P(Store, ReadsTheFilesOfAnOlderReleaseAsThatDid) {
+    for (const char* columns : {"host_storage (path TEXT PRIMARY KEY", "player_storage (player_id TEXT, path TEXT"})
+        sql(fmt::format("CREATE TABLE {}, content TEXT NOT NULL, updated_at {} DEFAULT CURRENT_TIMESTAMP)", columns,
+                        connect()->word("time")));
+    sql("INSERT INTO host_storage (path, content) VALUES ('bytes', 'AP8='), ('text', 'a text')");
+    const auto store = open();
+    EXPECT_EQ(**store->load_file(host, "bytes", Content::bytes), std::string("\0\xff", 2));
+    EXPECT_EQ(**store->load_file(host, "bytes"), "AP8=");
+    EXPECT_EQ(**store->load_file(host, "text", Content::bytes), "a text");
+    // That release may come back, and then this one.
+    EXPECT_TRUE(store->save_file(host, "bytes", "new", {}, Content::bytes));
+    sql("UPDATE host_storage SET content = 'a text' WHERE path = 'bytes'");
+    EXPECT_EQ(**store->load_file(host, "bytes"), "a text");
+}
+
 TEST_P(Store, KnowsAccountsInAnyCase) {
     const auto store = open();
     const auto bob = *store->insert_user("bob", "Bob", "hash");
@@ -89,20 +106,12 @@ TEST_P(Store, KeepsTheFilesOfEachOwnerApart) {
     const auto store = open();
     for (auto& [owner, text] : {std::pair(host, "host"), {ann, "ann"}, {bob, "bob"}})
         ASSERT_TRUE(store->save_file(owner, " saves\\./a.txt", text));
-    // Postgres has no zero byte in its texts. It must not keep a part in place of the whole.
-    EXPECT_EQ(bool(store->save_file(ann, "saves/a.txt", std::string("a\0b", 3))), !on_postgres());
     EXPECT_EQ(**store->load_file(host, "saves//a.txt/"), "host");
-    EXPECT_EQ(**store->load_file(ann, "saves/a.txt"), on_postgres() ? "ann" : std::string("a\0b", 3));
+    EXPECT_EQ(**store->load_file(ann, "saves/a.txt"), "ann");
     EXPECT_EQ(**store->load_file(bob, "saves/a.txt"), "bob");
     EXPECT_EQ(*store->load_file(bob, "saves/A.txt"), std::nullopt);
     EXPECT_TRUE(*store->file_exists(bob, "saves/a.txt"));
     EXPECT_FALSE(*store->file_exists(bob, "saves"));
-
-    const std::string bytes("\0\xff database", 11);
-    EXPECT_TRUE(store->save_file_bytes(host, "game.db", bytes));
-    EXPECT_EQ(**store->load_file_bytes(host, "game.db"), bytes);
-    EXPECT_EQ(*store->load_file_bytes(ann, "game.db"), std::nullopt);
-    EXPECT_EQ(store->load_file_bytes(bob, "saves/a.txt").error(), "'saves/a.txt' holds text, not a database");
 
     EXPECT_EQ(store->save_file({""}, "../x", "").error(),
               "player_save: empty player_id — caller must supply the authenticated identity");
@@ -206,7 +215,9 @@ TEST_P(Store, KeepsAConsumableUntilItIsTaken) {
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(kept[0].transaction_id, "t1");
     EXPECT_TRUE(store->list_undelivered_for_user("bob")->empty());
+    EXPECT_TRUE(*store->is_undelivered("t1"));
     EXPECT_TRUE(*store->take_undelivered("t1"));
+    EXPECT_FALSE(*store->is_undelivered("t1"));
     for (const char* gone : {"t1", "t0"}) EXPECT_FALSE(*store->take_undelivered(gone));
 }
 
@@ -287,7 +298,7 @@ TEST_P(Store, BindsParametersByTheirNumbers) {
 
 TEST_P(Store, LetsNoSaveThatFailsTakeAnotherAlong) {
     auto driver = (open(), connect());
-    // A full disk ends SQLite's whole transaction. Postgres refuses the zero bytes.
+    // A full disk ends SQLite's whole transaction. Postgres refuses a zero byte in the owner's name.
     if (!on_postgres()) { ASSERT_TRUE(driver->query("PRAGMA max_page_count = 200", {})); }
     const std::string too_much(2 << 20, '\0');
     ServerStore store(std::move(driver), "");
@@ -295,10 +306,10 @@ TEST_P(Store, LetsNoSaveThatFailsTakeAnotherAlong) {
     std::vector<std::jthread> players;
     for (int player = 0; player < 24; ++player)
         players.emplace_back([&, player] {
-            const FileOwner owner{std::to_string(player)};
+            const FileOwner owner{std::to_string(player)}, broken{*owner.player_id + '\0'};
             for (const char* content : {"first", "second", "third"}) {
                 const bool is_good = player % 8 > 1;
-                const Result<> saved = player % 8 == 0 ? store.save_file(owner, "save", too_much)
+                const Result<> saved = player % 8 == 0 ? store.save_file(broken, "save", too_much)
                                                        : store.save_file(owner, "save", content, is_good ? 100 : 1);
                 EXPECT_EQ(bool(saved), is_good);
                 EXPECT_EQ(store.load_file(owner, "save")->value_or(""), is_good ? content : "");

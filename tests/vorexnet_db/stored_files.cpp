@@ -1,9 +1,11 @@
 #include "vorexcore/vorexnet_db/stored_files.h"
-#include "tests/support/scratch.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
-#include <unistd.h>
+
+#include <thread>
+
+#include "both_databases.h"
 
 using namespace vorex;
 using testing::ElementsAre;
@@ -46,15 +48,19 @@ TEST_F(StoredFilesTest, HideTheGamesFilesFromTheirOwnerOnly) {
     EXPECT_EQ(*files(FileOwner{"local:1"})->read_text("s.txt"), "Ann's");
 }
 
-TEST_F(StoredFilesTest, ComeBackAsTheyWereWritten) {
-    const auto host = files(FileOwner());
-    const std::string image("SQLite format 3\0\xff", 17);
-    EXPECT_TRUE(host->write("game.db", image, Content::bytes));
-    EXPECT_TRUE(host->write("word", "save", Content::text));  // looks like Base64
-    EXPECT_TRUE(host->write("map.json", "{}", Content::text));
-    EXPECT_EQ(*host->read("game.db"), image);
-    EXPECT_EQ(*host->read_text("word"), "save");
-    EXPECT_EQ(*host->read("map.json"), "{}");
+FileLoader::Change added(const std::string& more) {
+    return [more](std::optional<std::string> content) -> Result<std::string> { return content.value_or("") + more; };
+}
+
+TEST_F(StoredFilesTest, AreAddedToWhatTheGameHas) {
+    const auto ann = files(FileOwner{"local:1"}, 20);
+    EXPECT_TRUE(ann->change("maps/1", Content::text, added(", two")));
+    EXPECT_TRUE(ann->change("new", Content::text, added("x")));
+    EXPECT_EQ(*ann->read_text("maps/1"), "one, two");
+    EXPECT_EQ(*ann->read_text("new"), "x");
+    EXPECT_EQ(*files(FileOwner{"local:2"})->read_text("maps/1"), "one");
+    EXPECT_THAT(ann->change("maps/1", Content::text, added("12 letters..")).error(),
+                testing::HasSubstr("write would push total to 21 bytes (cap 20 bytes)"));
 }
 
 TEST_F(StoredFilesTest, AreListedWithTheGames) {
@@ -80,6 +86,48 @@ TEST_F(StoredFilesTest, SayWhatCannotBeSaved) {
     const auto nobody = files(Failure{"nobody is there"});
     EXPECT_EQ(nobody->write("a", "", Content::text).error(), "nobody is there");
     EXPECT_EQ(*nobody->read_text("s.txt"), "older release's");
+}
+
+class SavedContent : public OnBothDatabases {
+protected:
+    std::shared_ptr<FileLoader> files() { return make_stored_files(open(), FileOwner(), {}, {}); }
+};
+ON_BOTH_DATABASES(SavedContent);
+
+TEST_P(SavedContent, ComesBackHoweverItIsWrittenAndRead) {
+    constexpr Content kinds[] = {Content::text, Content::bytes};
+    // The first looks like Base64, and a database takes the last two for no text.
+    const std::string contents[] = {"1000", "day 1\n", "", std::string("a\0b", 3), "\xff\xfe"};
+    const auto for_each_way = [&](const auto& check) {
+        for (const Content first : kinds)
+            for (const Content then : kinds)
+                for (std::size_t i = 0; i < std::size(contents); ++i)
+                    check(fmt::format("{}{}{}", int(first), int(then), i), contents[i], first, then);
+    };
+    const auto before = files();
+    for_each_way([&](const std::string& name, const std::string& content, Content first, Content then) {
+        EXPECT_TRUE(before->write(name, content, first));
+        EXPECT_TRUE(before->write(name + "+", "2000", first));
+        EXPECT_TRUE(before->change(name + "+", then, added(content)));
+    });
+    const auto after = files();
+    for_each_way([&](const std::string& name, const std::string& content, Content, Content) {
+        for (const Content kind : kinds) {
+            EXPECT_EQ(**after->find(name, kind), content) << name;
+            EXPECT_EQ(**after->find(name + "+", kind), "2000" + content) << name;
+        }
+    });
+}
+
+TEST_P(SavedContent, KeepsWhatManyAddAtOnce) {
+    std::vector<std::jthread> writers;
+    for (const auto& server : {files(), files()})  // of one database
+        for (int writer = 0; writer < 5; ++writer)
+            writers.emplace_back([server] {
+                for (int i = 0; i < 10; ++i) EXPECT_TRUE(server->change("log", Content::text, added("line\n")));
+            });
+    writers.clear();
+    EXPECT_EQ(files()->read_text("log")->size(), 100 * 5u);
 }
 
 }  // namespace

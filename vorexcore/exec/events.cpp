@@ -238,10 +238,13 @@ static bool can_run(ExecContext& context, const Callable& target, std::string_vi
 }
 
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<void> finished) {
+                std::shared_ptr<bool> finished) {
     Program& program = context.program;
     auto handler = program.events->fired(event);
-    if (!handler) return;
+    if (!handler) {
+        if (finished) *finished = true;
+        return;
+    }
     OnceRun run(handler->callback.once, context, "EVENT", event);
     if (!run) return;
     if (!handler->takes_arguments) arguments = handler->callback.arguments;
@@ -253,13 +256,14 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
         std::vector<GameValue> arguments;
         GameValue receiver;
         OnceRun run;
-        std::shared_ptr<void> finished;
+        std::shared_ptr<bool> finished;
     };
     auto firing = std::make_shared<Firing>(std::move(target), std::move(arguments), handler->callback.receiver,
                                            std::move(run), std::move(finished));
     program.threads->start(handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
                            [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
                                firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
+                               if (firing->finished) *firing->finished = !own.stopped();
                            });
 }
 

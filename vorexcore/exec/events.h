@@ -92,9 +92,10 @@ bool is_thread_running(const Program& program, std::string_view id);
 // ---- running ----
 
 /// Runs the event's handler on a thread of its own. `finished` is let go when the handler has ended, or at once when
-/// there is nothing to run: give it a deleter to hear of that.
+/// there is nothing to run: give it a deleter to hear of that. It is true then unless the handler was kept from running
+/// to its end.
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<void> finished = {});
+                std::shared_ptr<bool> finished = {});
 /// Runs it before returning. What can't run is left out without a report.
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments);
 /// EVENT: one for the program itself, or for others of a multiplayer game.

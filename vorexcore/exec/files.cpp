@@ -68,9 +68,8 @@ Result<> FileHandles::open(HandleNumber number, std::string path, FileMode mode,
         if (find(number)) return Failure{fmt::format("Handle #{} already in use", number)};
         File file{.path = std::move(path), .mode = mode};
         if (mode == FileMode::Input) file.lines = split_lines(TRY(loader.read_text(file.path)));
-        // Only a file that isn't there starts empty: one that can't be read would be lost when this one is closed.
         if (mode == FileMode::Append)
-            file.lines = split_lines(TRY(loader.find(file.path, FileLoader::Content::text)).value_or(""));
+            file.lines_before = split_lines(TRY(loader.find(file.path, FileLoader::Content::text)).value_or("")).size();
         handles.emplace(number, Handle{std::move(file)});
         return {};
     });
@@ -81,7 +80,14 @@ Result<> FileHandles::save(const Handle& handle, FileLoader& loader, bool cut_sh
     if (!file || !file->modified) return {};
     if (cut_short && file->mode == FileMode::Output && TRY(loader.find(file->path, FileLoader::Content::text)))
         return Failure{fmt::format("'{}' stays as it was: the program was cut short before its CLOSE", file->path)};
-    auto saved = loader.write(file->path, fmt::to_string(fmt::join(file->lines, "\n")), FileLoader::Content::text);
+    const std::string text = fmt::to_string(fmt::join(file->lines, "\n"));
+    const auto append = [&](std::optional<std::string> content) -> Result<std::string> {
+        std::string whole = std::move(content).value_or("");
+        if (!whole.empty() && !whole.ends_with('\n')) whole += '\n';
+        return whole += text;
+    };
+    const auto saved = file->mode == FileMode::Append ? loader.change(file->path, FileLoader::Content::text, append)
+                                                      : loader.write(file->path, text, FileLoader::Content::text);
     if (!saved) return Failure{fmt::format("Cannot save '{}': {}", file->path, saved.error())};
     return {};
 }
@@ -166,7 +172,8 @@ std::int64_t FileHandles::length(HandleNumber number) const {
     std::lock_guard hold(lock);
     const Handle* handle = find(number);
     if (!handle) return -1;
-    if (const File* file = std::get_if<File>(&handle->content)) return static_cast<std::int64_t>(file->lines.size());
+    if (const File* file = std::get_if<File>(&handle->content))
+        return static_cast<std::int64_t>(file->lines_before + file->lines.size());
     const auto* values = values_of(*handle);
     return values ? static_cast<std::int64_t>(values->size()) : -1;
 }

@@ -19,8 +19,9 @@ class Program;
 using HandleNumber = std::uint8_t;
 enum class FileMode : std::uint8_t { Input, Output, Append };
 
-/// A file is read whole when it is opened, and written whole when it is closed. DATA blocks are found by name in any
-/// letter case; a handle on one reads it value by value. Any thread may use any handle.
+/// A file is read whole when it is opened, and written whole when it is closed; but what is appended is added to what
+/// the file holds by then. DATA blocks are found by name in any letter case; a handle on one reads it value by value.
+/// Any thread may use any handle.
 class FileHandles {
 public:
     void define_data(std::string_view name, std::vector<GameValue> values);
@@ -52,6 +53,7 @@ private:
     struct File {
         std::string path;
         std::vector<std::string> lines;
+        std::size_t lines_before = 0;  // that were there when it was opened FOR APPEND
         FileMode mode = FileMode::Input;
         bool modified = false;
     };

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -54,6 +55,12 @@ public:
         }
         return 0;
     }
+    /// Waits until no other open file of any process has the lock; it ends with this one.
+    int lock() const {
+        while (::flock(descriptor, LOCK_EX) != 0)
+            if (errno != EINTR) return errno;
+        return 0;
+    }
     int close() {
         const int closed = descriptor >= 0 ? ::close(descriptor) : 0;
         descriptor = -1;
@@ -96,6 +103,15 @@ public:
         if (const int error = replace(file, content))
             return Failure{fmt::format("Cannot write '{}': {}", path, system_text(error))};
         return {};
+    }
+
+    Result<> change(std::string_view path, Content kind, const Change& change) override {
+        std::error_code ignored;  // opening tells
+        fs::create_directories(root, ignored);
+        const File folder(::open(root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (const int error = folder ? folder.lock() : errno)
+            return Failure{fmt::format("Cannot write '{}': {}", path, system_text(error))};
+        return write(path, TRY(change(TRY(find(path, kind)))), kind);
     }
 
     Result<std::vector<std::string>> list(std::string_view requested) override {
@@ -145,6 +161,50 @@ private:
     fs::path root;
 };
 
+class LayeredLoader : public FileLoader {
+public:
+    explicit LayeredLoader(std::vector<std::shared_ptr<FileLoader>> layers) : layers(std::move(layers)) {}
+
+    Result<std::optional<std::string>> find(std::string_view path, Content kind) override {
+        return find_from(0, path, kind);
+    }
+    bool exists(std::string_view path) override {
+        return std::ranges::any_of(layers, [&](auto& layer) { return layer->exists(path); });
+    }
+    Result<> write(std::string_view path, std::string_view content, Content kind) override {
+        return layers.front()->write(path, content, kind);
+    }
+    Result<> change(std::string_view path, Content kind, const Change& change) override {
+        return layers.front()->change(path, kind, [&](std::optional<std::string> content) -> Result<std::string> {
+            if (!content) content = TRY(find_from(1, path, kind));
+            return change(std::move(content));
+        });
+    }
+    Result<std::vector<std::string>> list(std::string_view folder) override {
+        // It may be in one layer only; where it is nowhere, the last one says so.
+        std::set<std::string> names;
+        Result<std::vector<std::string>> last;
+        bool is_found = false;
+        for (const auto& layer : layers) {
+            last = layer->list(folder);
+            if (!last) continue;
+            names.insert(last->begin(), last->end());
+            is_found = true;
+        }
+        if (!is_found) return last;
+        return std::vector<std::string>(names.begin(), names.end());
+    }
+
+private:
+    Result<std::optional<std::string>> find_from(std::size_t first, std::string_view path, Content kind) {
+        for (std::size_t i = first; i < layers.size(); ++i)
+            if (auto found = TRY(layers[i]->find(path, kind))) return found;
+        return std::nullopt;
+    }
+
+    const std::vector<std::shared_ptr<FileLoader>> layers;
+};
+
 }  // namespace
 
 Result<std::string> FileLoader::read(std::string_view path, Content kind) {
@@ -181,6 +241,10 @@ Result<std::string> clean_path(std::string_view path) {
 
 std::shared_ptr<FileLoader> make_folder_loader(const fs::path& folder) {
     return std::make_shared<FolderLoader>(folder);
+}
+
+std::shared_ptr<FileLoader> make_layered_loader(std::vector<std::shared_ptr<FileLoader>> layers) {
+    return std::make_shared<LayeredLoader>(std::move(layers));
 }
 
 }  // namespace vorex

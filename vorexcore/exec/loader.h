@@ -1,6 +1,7 @@
 // How a program reaches its files: by names inside its game, and nothing outside.
 #pragma once
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -15,8 +16,9 @@ namespace vorex {
 /// may call it; it may take long, so call it inside channel_blocking().
 class FileLoader {
 public:
-    /// What a file is written as, and should be read as again: a store may keep them differently.
+    /// A store may keep texts and bytes differently, but each can be read as the other.
     enum class Content : std::uint8_t { text, bytes };
+    using Change = std::function<Result<std::string>(std::optional<std::string> content)>;
 
     virtual ~FileLoader() = default;
     /// Nothing if there is no such file; a file that can't be read is a failure.
@@ -24,6 +26,9 @@ public:
     virtual bool exists(std::string_view path) = 0;
     /// In place of what was there, which stays whole if this fails.
     virtual Result<> write(std::string_view path, std::string_view content, Content kind) = 0;
+    /// Writes what `change` makes of what find() gives. Others who change the file wait meanwhile, so that nothing of
+    /// theirs is lost. `change` may be called more than once, on any thread.
+    virtual Result<> change(std::string_view path, Content kind, const Change& change) = 0;
     /// The files in a folder, in ascending byte order, without folders and names that begin with a dot.
     virtual Result<std::vector<std::string>> list(std::string_view folder) = 0;
 
@@ -38,5 +43,8 @@ Result<std::string> clean_path(std::string_view path);
 
 /// Reads and writes one folder. Links are followed only as long as they stay inside it.
 std::shared_ptr<FileLoader> make_folder_loader(const std::filesystem::path& folder);
+
+/// Writes to the first of them. Each hides files of the same name in the next.
+std::shared_ptr<FileLoader> make_layered_loader(std::vector<std::shared_ptr<FileLoader>> layers);
 
 }  // namespace vorex

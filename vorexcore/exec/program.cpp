@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <system_error>
 
 #include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/events.h"
@@ -36,9 +37,45 @@ Program::Program()
 
 Program::~Program() { end(); }
 
-void Program::kill() {
+void Program::stop_now() {
     signals.fetch_or(KILLED);
     stop.stop();
+}
+
+void Program::kill() {
+    static constexpr std::chrono::seconds longest(5);
+    {
+        std::lock_guard hold(lock);
+        if (!std::exchange(asked_to_end, true) && unfinished > 0) {
+            try {
+                patience = std::jthread([this] {
+                    channel_wait(longest, stop);
+                    stop_now();
+                });
+            } catch (const std::system_error&) { unfinished = 0; }  // then nobody can wait
+        }
+        if (unfinished > 0) return;
+    }
+    stop_now();
+}
+
+std::shared_ptr<void> Program::put_off_end() {
+    std::lock_guard hold(lock);
+    if (asked_to_end) return {};
+    const auto let_go = [this](void*) {
+        {
+            std::lock_guard again(lock);
+            if (--unfinished != 0 || !asked_to_end) return;
+        }
+        stop_now();
+    };
+    ++unfinished;
+    return {this, let_go};
+}
+
+bool Program::is_ending() const {
+    std::lock_guard hold(lock);
+    return asked_to_end;
 }
 
 void Program::at_end(std::function<void()> action) {
@@ -47,8 +84,10 @@ void Program::at_end(std::function<void()> action) {
 }
 
 void Program::end() {
-    const bool cut_short = killed();
+    const bool cut_short = is_ending();
     kill();
+    channel_wait(std::chrono::nanoseconds::max(), stop);
+    patience = {};
     services->join_all();
     threads->join_all();
     timers->join_all();

@@ -9,6 +9,7 @@
 #include <shared_mutex>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <unordered_map>
 #include <vector>
 
@@ -103,8 +104,13 @@ public:
     void end();
 
     bool killed() const { return signals.load(std::memory_order_relaxed) & KILLED; }
-    /// Ends every thread of the program and every wait that one of them is in.
+    /// Ends every thread of the program and every wait that one of them is in, as soon as nobody puts that off.
     void kill();
+    /// For what must not be cut short: while somebody holds it the program goes on, for a few seconds at most. Null
+    /// when it was asked to end already.
+    std::shared_ptr<void> put_off_end();
+    /// It was asked to end.
+    bool is_ending() const;
 
     // What stands at the top of every statement's test, together in one word.
     std::atomic<std::uint32_t> signals{0};
@@ -164,6 +170,11 @@ private:
     std::unordered_map<std::string, std::shared_ptr<std::atomic<bool>>> once_locks;
     std::vector<PurchaseItem> purchase_items;
     std::vector<std::function<void()>> end_actions;
+    bool asked_to_end = false;
+    int unfinished = 0;  // how many put the end off
+
+    void stop_now();
+    std::jthread patience;  // runs while the end is put off
 };
 
 }  // namespace vorex

@@ -4,8 +4,8 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
-#include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -15,6 +15,16 @@
 #include "vorexcore/value/value.h"
 
 namespace vorex {
+
+/// Something that a handler must get, and get only once.
+class Delivery {
+public:
+    virtual ~Delivery() = default;
+    /// Asked right before a handler runs. False: another one has it, or has had it.
+    virtual bool begin() = 0;
+    /// Told after it, and whether it has run to its end.
+    virtual void end(bool is_handled) = 0;
+};
 
 struct SlotEvent {
     enum Kind : std::uint8_t {
@@ -28,8 +38,7 @@ struct SlotEvent {
     std::uint64_t pending = 0;                // the acknowledgement that waits for its handler; 0: none
     std::optional<std::uint8_t> client = {};  // whose client sent it
     std::string payload = {};  // of a client's: the `PlayerSignalProto` with its arguments, not yet decoded
-    /// Asked right before a handler runs. False: the event has been handled elsewhere.
-    std::function<bool()> claim = {};
+    std::shared_ptr<Delivery> delivery = {};
 };
 
 /// In the order of their coming, but for events of clients: only so much of each may wait, and while too many of their

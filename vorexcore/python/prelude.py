@@ -85,13 +85,14 @@ def cooldown(*arguments, **options):
 # ---- files ----
 
 class _Saving:
-    """Holds a whole file, and saves it when it is closed or collected."""
+    """Holds a whole file, and saves it when it is closed or collected. What follows `kept` is added to the file as it
+    is by then."""
     close = _as_method(_close_writer)
 
-    def __init__(self, path, content):
-        super().__init__(content)
+    def __init__(self, path, kept):
+        super().__init__(kept)
         self.seek(0, 2)
-        self._vorex_path = path
+        self._vorex_path, self._vorex_kept = path, kept
 
     def __enter__(self):
         self._vorex_in_block = True
@@ -107,7 +108,7 @@ class _BytesWriter(_Saving, _io.BytesIO):
 
 
 def open(file, mode="r", *ignored, **also_ignored):
-    """A file of the game. It is read whole when it is opened, and written whole when it is closed."""
+    """A file of the game. It is read whole when it is opened, and written when it is closed."""
     path, binary = str(file), "b" in mode
     load = _load_bytes if binary else _load_text
     reading = "r" in mode and "+" not in mode
@@ -116,8 +117,8 @@ def open(file, mode="r", *ignored, **also_ignored):
         return (_io.BytesIO if binary else _io.StringIO)(load(path))
     if "w" not in mode and "a" not in mode:
         raise ValueError("open(): mode %r is not supported on game files" % (mode,))
-    content = load(path) if "w" not in mode and _has_file(path) else b"" if binary else ""
-    return (_BytesWriter if binary else _TextWriter)(path, content)
+    kept = None if "w" in mode else load(path) if _has_file(path) else b"" if binary else ""
+    return (_BytesWriter if binary else _TextWriter)(path, kept)
 
 
 # ---- blocks ----

@@ -153,25 +153,45 @@ PyObject* own_code(PyObject*, PyObject* module) {
 
 bool is_true(PyObject* object, const char* name) { return attribute(object, name).get() == Py_True; }
 
+/// What a `str` or `bytes` holds. Null, with an exception set, if it can't be saved.
+Ref bytes_of(Ref content) {
+    if (content && PyUnicode_Check(content.get())) content = Ref(PyUnicode_AsUTF8String(content.get()));
+    if (!content || PyBytes_Check(content.get())) return content;
+    PyErr_SetString(PyExc_TypeError, "a file holds text or bytes");
+    return {};
+}
+std::string_view view_of(const Ref& bytes) {
+    return {PyBytes_AS_STRING(bytes.get()), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.get()))};
+}
+
 /// Null, with an exception set, or None.
 PyObject* save_writer(PyObject* writer, Interpreter& interpreter) {
     const Ref path = attribute(writer, "_vorex_path");
     const auto name = text_of(path.get());
     if (!name) Py_RETURN_NONE;
-    Ref content(PyObject_CallMethod(writer, "getvalue", nullptr));
-    const bool is_text = content && PyUnicode_Check(content.get());
-    if (is_text) content = Ref(PyUnicode_AsUTF8String(content.get()));
-    char* bytes = nullptr;
-    Py_ssize_t size = 0;
-    if (!content || PyBytes_AsStringAndSize(content.get(), &bytes, &size) < 0) return nullptr;
+    Ref value(PyObject_CallMethod(writer, "getvalue", nullptr));
+    const bool is_text = value && PyUnicode_Check(value.get());
+    const Ref bytes = bytes_of(std::move(value));
+    if (!bytes) return nullptr;
+    std::string_view content = view_of(bytes);
+
+    // The game may have cut off or overwritten what was there; then it means the whole file.
+    Ref kept = attribute(writer, "_vorex_kept");
+    bool at_end = kept && kept.get() != Py_None;
+    if (at_end) {
+        kept = bytes_of(std::move(kept));
+        if (!kept) return nullptr;
+        at_end = content.starts_with(view_of(kept));
+        if (at_end) content.remove_prefix(view_of(kept).size());
+    }
 
     // A stop may come at any moment, and what it has cut short must not replace a good file.
     const PythonCaller* const caller = PythonCaller::current();
     const bool is_stopped = !caller || caller->context.stopped();
-    if (is_stopped && (size == 0 || is_true(writer, "_vorex_in_block"))) Py_RETURN_NONE;
+    if (is_stopped && (content.empty() || is_true(writer, "_vorex_in_block"))) Py_RETURN_NONE;
 
-    const Answer saved = script::save_file(interpreter.session.program, *name, {bytes, static_cast<std::size_t>(size)},
-                                           is_text ? FileLoader::Content::text : FileLoader::Content::bytes);
+    const Answer saved = script::save_file(interpreter.session.program, *name, content,
+                                           is_text ? FileLoader::Content::text : FileLoader::Content::bytes, at_end);
     // Python drops the errors of a writer that it closes itself.
     if (saved.refusal && is_true(writer, "_finalizing")) warn("[VorexCore] Warning: {}", saved.refusal->text);
     return to_python(saved, Gives::value, interpreter);

@@ -21,6 +21,7 @@
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/value/letters.h"
+#include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/world/ticker.h"
 #include "vorexerror/log.h"
 #include "vorexrecord/json.h"
@@ -170,12 +171,21 @@ private:
     Queue<VideoEvent> events;
 };
 
+/// Beside the server's database. In the game's own folder they would be every new player's first state.
+std::filesystem::path folder_of_saves(const std::filesystem::path& game) {
+    const auto own = std::filesystem::absolute(default_db_path()).parent_path() / "saves";
+    return (own / std::filesystem::canonical(game).relative_path()) += ".saves";
+}
+
 }  // namespace
 
 Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy debugged) {
     const MainFile main = find_main_file(folder);
     if (main.found != MainFile::one) return Failure{fmt::format("Error: {}. {}", main.message(), main.hint())};
     const Game game = TRY(load_game_program(folder, main).in("Error loading program: "));
+
+    const auto saves = folder_of_saves(folder);
+    warn("What the game saves is kept in {}", saves.string());
 
     const auto terminal = std::make_shared<Terminal>();
     const auto world = std::make_shared<SpriteWorld>(/*host_has_screen=*/true);
@@ -184,7 +194,7 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy
     equip_program(program, {.world = world,
                             .screen = terminal,
                             .system = terminal,
-                            .files = make_folder_loader(folder),
+                            .files = make_layered_loader({make_folder_loader(saves), make_folder_loader(folder)}),
                             .speakers = terminal,
                             .video = std::make_shared<TerminalVideo>(terminal)});
     if (game.settings) declare_solo_data(program, *game.settings);

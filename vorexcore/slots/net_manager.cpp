@@ -146,10 +146,10 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
 /// A page that is reloaded is back before its old program has saved the files that the new one will read.
 void NetManager::Slots::wait_for_saves(const PlayerSlot& newcomer) {
     const auto is_saving = [&](const Seat& seat) {
-        return !seat.is_empty && seat.player->user_id == newcomer.user_id && seat.player->stopping().stop_requested();
+        return !seat.is_empty && seat.player->user_id == newcomer.user_id && seat.player->is_stopping();
     };
     std::unique_lock hold(lock);
-    emptied.wait(hold, newcomer.stopping(), [&] { return std::ranges::none_of(seats, is_saving); });
+    emptied.wait(hold, newcomer.stopped(), [&] { return std::ranges::none_of(seats, is_saving); });
 }
 
 void NetManager::Slots::run_player(Seat& seat) {
@@ -254,7 +254,8 @@ void NetManager::stop_player_programs() {
 
 void NetManager::record_purchase_for_player(std::string_view user_id, std::string_view product_id, bool mark_owned) {
     slots->tell_buyer("record_purchase_for_player", "persisted", user_id, product_id, [&](PlayerSlot& buyer) {
-        return mark_owned ? buyer.tell_of_purchase(product_id, true, "") : buyer.hand_over_consumables(setup().store);
+        return mark_owned ? buyer.tell_of_purchase(product_id, true, "")
+                          : buyer.hand_over_consumables(*slots->game.deliveries);
     });
 }
 

@@ -69,11 +69,12 @@ void PlayerSlot::left() {
 void PlayerSlot::tell(OutboundMessage message) { outbox->put_or_warn(encode_outbound_message(message)); }
 
 void PlayerSlot::play(RunningGame& game) {
-    load_purchases(game.setup);
+    load_purchases(game);
     say("[Player {}] Starting interpreter", number);
     game.run(program);
     say("[Player {}] Interpreter finished", number);
     end(Reason::program_ends);
+    state->disconnect_player(number);
     if (ended->reason != Reason::program_ends) return;
     tell({Out::NetProgramTerminated{fmt::format("Player slot {} program finished", number)}});
     tell({Out::Exit{static_cast<std::int32_t>(bridge->exit_code())}});
@@ -91,7 +92,8 @@ bool PlayerSlot::end(Reason reason) {
         tell({Out::NetError{"KICKED"}});
         outbox->close(websocket::normal);
     }
-    state->disconnect_player(number);
+    // Until a handler that puts off the program's end has finished, it finds its player here.
+    if (program.killed()) state->disconnect_player(number);
     return true;
 }
 
@@ -102,7 +104,8 @@ std::optional<PlayerSlot::Clock::time_point> PlayerSlot::ending_since() const {
 
 // ---- purchases ----
 
-void PlayerSlot::load_purchases(const GameSetup& setup) {
+void PlayerSlot::load_purchases(const RunningGame& game) {
+    const GameSetup& setup = game.setup;
     const auto player = state->player_identity(number);
     if (!setup.catalog || !player) return;
     const std::string& user = player->user_id.empty() ? player->name : player->user_id;
@@ -113,7 +116,7 @@ void PlayerSlot::load_purchases(const GameSetup& setup) {
             "FOR PURCHASE will iterate zero times for this player.",
             number, log_text(user), owned.error());
     program.set_purchases(catalog_entries(setup.catalog->products, *owned));
-    hand_over_consumables(setup.store);
+    hand_over_consumables(*game.deliveries);
 }
 
 bool PlayerSlot::tell_of_purchase(std::string_view product_id, bool owned, std::string_view message) {
@@ -128,20 +131,15 @@ bool PlayerSlot::tell_of_purchase(std::string_view product_id, bool owned, std::
     return true;
 }
 
-bool PlayerSlot::hand_over_consumables(const std::shared_ptr<ServerStore>& store) {
-    const auto sales = store->list_undelivered_for_user(user_id);
-    if (!sales)
+bool PlayerSlot::hand_over_consumables(Deliveries& deliveries) {
+    auto events = deliveries.events_for(user_id);
+    if (!events)
         warn("[NetManager] WARNING: could not look for purchases of slot {} (user_id={}): {}", number,
-             log_text(user_id), sales.error());
+             log_text(user_id), events.error());
     std::lock_guard hold(lock);
     if (ended) return false;
-    for (const PendingCheckout& sale : sales ? *sales : std::vector<PendingCheckout>())
-        state->push_slot_event(number, {.name = "purchase",
-                                        .arguments = {sale.product_id, true, ""},
-                                        .claim = [store, transaction = sale.transaction_id] {
-                                            const auto taken = store->take_undelivered(transaction);
-                                            return taken && *taken;
-                                        }});
+    if (events)
+        for (SlotEvent& event : *events) state->push_slot_event(number, std::move(event));
     return true;
 }
 

@@ -32,20 +32,22 @@ public:
     bool end(Reason reason);
     /// Since when the program should have stopped.
     std::optional<Clock::time_point> ending_since() const;
-    /// Given as soon as the program is ending, for whatever reason; it may still have to save its files.
-    std::stop_token stopping() const { return program.stop; }
+    /// For whatever reason; it may still have to save its files.
+    bool is_stopping() const { return program.is_ending(); }
+    std::stop_token stopped() const { return program.stop; }
 
     /// Notes in the program's list whether the player owns the product, and fires its event "purchase" with that and
     /// the message. False: the player is leaving.
     bool tell_of_purchase(std::string_view product_id, bool owned, std::string_view message);
-    /// Fires that event for each consumable that the player has paid for and no program has heard of. False: as above.
-    bool hand_over_consumables(const std::shared_ptr<ServerStore>& store);
+    /// Fires that event for each consumable that the player has paid for and no program has dealt with. False: as
+    /// above.
+    bool hand_over_consumables(Deliveries& deliveries);
 
     const std::shared_ptr<Outbox> outbox;
     const std::string user_id;
 
 private:
-    void load_purchases(const GameSetup& setup);
+    void load_purchases(const RunningGame& game);
     void log_sound_fault(const AudioEvent& event);
     void tell(OutboundMessage message);
 

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <deque>
 #include <map>
+#include <memory>
+#include <mutex>
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
@@ -36,6 +39,13 @@ struct IsFinite {
     bool operator()(const SignalCoordsProto& list) const { return std::ranges::all_of(list.coords, *this); }
 };
 
+/// Deliveries of a program come one after the other: two handlers at once could both add to what was saved before them.
+struct DeliveryLine {
+    std::mutex lock;
+    bool is_busy = false;
+    std::deque<SlotEvent> waiting;
+};
+
 class QueueReader {
 public:
     QueueReader(ExecContext& context, std::shared_ptr<SlotQueue> queue)
@@ -55,10 +65,12 @@ private:
     bool decode_arguments(SlotEvent& event);
     bool may_be_fired(const SlotEvent& event, const std::string& name);
     void fire(SlotEvent event);
+    void deliver(const std::string& name, SlotEvent event);
 
     ExecContext& context;
     Program& program;
     const std::shared_ptr<SlotQueue> queue;
+    const std::shared_ptr<DeliveryLine> line = std::make_shared<DeliveryLine>();
     std::map<std::uint8_t, LogLimit> not_finite, miscounted;  // by client
 };
 
@@ -136,17 +148,42 @@ void QueueReader::fire(SlotEvent event) {
             fire_event(context, player_handler_event(id), {deep_copy(event.arguments.at(0))});
         return;
     }
-    const std::shared_ptr<void> finished(
+    const std::shared_ptr<bool> finished(
         nullptr, [&net = *program.net, slot = program.slot, queue = queue, pending = event.pending,
-                  client = event.client, bytes = event.payload.size()](void*) {
+                  client = event.client, bytes = event.payload.size()](bool*) {
             if (pending) net.ack_pending(slot, false, pending);
             if (client) queue->client_event_ended(*client, bytes);
         });
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
-    if (program.events->is_expected(name) && decode_arguments(event) && may_be_fired(event, name) &&
-        (!event.claim || event.claim()))
-        fire_event(context, name, std::move(event.arguments), finished);
+    if (!program.events->is_expected(name) || !decode_arguments(event) || !may_be_fired(event, name)) return;
+    if (event.delivery) return deliver(name, std::move(event));
+    fire_event(context, name, std::move(event.arguments), finished);
+}
+
+/// Its handler may save what was delivered at any moment, so the program doesn't end before it.
+void QueueReader::deliver(const std::string& name, SlotEvent event) {
+    {
+        std::lock_guard hold(line->lock);
+        if (line->is_busy) return line->waiting.push_back(std::move(event));
+        line->is_busy = true;
+    }
+    const std::shared_ptr<void> turn(nullptr, [line = line, queue = queue](void*) {
+        std::lock_guard hold(line->lock);
+        line->is_busy = false;
+        if (line->waiting.empty()) return;
+        queue->push(std::move(line->waiting.front()));
+        line->waiting.pop_front();
+    });
+    const std::shared_ptr<void> unfinished = program.put_off_end();
+    if (!unfinished || !event.delivery->begin()) return;
+    const auto end = [turn, unfinished, delivery = event.delivery](bool* is_handled) {
+        const std::unique_ptr<bool> own(is_handled);
+        try {
+            delivery->end(*is_handled);
+        } catch (const std::exception& fault) { warn("[NetManager] WARNING: {}", fault.what()); }
+    };
+    fire_event(context, name, std::move(event.arguments), std::shared_ptr<bool>(new bool(false), end));
 }
 
 }  // namespace

@@ -12,6 +12,7 @@ namespace vorex {
 RunningGame::RunningGame(GameSetup given)
     : setup(std::move(given)),
       state(std::make_shared<NetState>(setup.room, std::make_shared<SpriteWorld>())),
+      deliveries(std::make_shared<Deliveries>(setup.store)),
       ticker(*state->world, [this](const StepResult& step) { state->send_step(step); }) {
     keep_memory_reserve();
     // A player finds it among the first messages, however far the host's program has got.

@@ -1,3 +1,7 @@
+#include <fmt/format.h>
+
+#include <utility>
+
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/store.h"
 
@@ -26,12 +30,14 @@ static constexpr std::string_view schema[] = {
     R"(CREATE TABLE IF NOT EXISTS {host_storage} (
         path TEXT PRIMARY KEY NOT NULL,
         content TEXT NOT NULL,
+        encoding TEXT,
         updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
 
     R"(CREATE TABLE IF NOT EXISTS {player_storage} (
         player_id TEXT NOT NULL,
         path TEXT NOT NULL,
         content TEXT NOT NULL,
+        encoding TEXT,
         updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP,
         PRIMARY KEY (player_id, path)))",
     "CREATE INDEX IF NOT EXISTS {player_storage_pid} ON {player_storage} (player_id)",
@@ -66,10 +72,14 @@ static constexpr std::string_view schema[] = {
 Result<> ServerStore::create_schema() {
     return together([&]() -> Result<> {
         for (const auto statement : schema) TRY(ask(statement).in("schema migrate: "));
-        // Purchases recorded by older releases don't know their payment.
-        constexpr std::string_view step = "ALTER purchases add payment_intent_id: ";
-        if (!TRY(driver->has_column(prefix + "purchases", "payment_intent_id").in(step)))
-            TRY(ask("ALTER TABLE {purchases} ADD COLUMN payment_intent_id TEXT").in(step));
+        // What older releases have saved doesn't know its payment, or whether it is a text.
+        constexpr std::pair<std::string_view, std::string_view> columns[] = {
+            {"purchases", "payment_intent_id"}, {"host_storage", "encoding"}, {"player_storage", "encoding"}};
+        for (const auto& [table, column] : columns) {
+            const std::string step = fmt::format("ALTER {} add {}: ", table, column);
+            if (!TRY(driver->has_column(fmt::format("{}{}", prefix, table), column).in(step)))
+                TRY(ask(fmt::format("ALTER TABLE {{{}}} ADD COLUMN {} TEXT", table, column)).in(step));
+        }
         TRY(ask("CREATE INDEX IF NOT EXISTS {purchases_pi_idx} ON {purchases} (payment_intent_id) "
                 "WHERE payment_intent_id IS NOT NULL")
                 .in("CREATE INDEX purchases_pi: "));

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "vorexcore/value/letters.h"
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcrypto/encoding.h"
 
@@ -50,6 +51,11 @@ private:
     std::size_t at = 0;
 };
 
+struct KeptFile {
+    std::string content;
+    std::optional<std::string> encoding;  // none: an older release saved it
+};
+
 void read(Columns& from, std::int64_t& to) { to = from.number(); }
 void read(Columns& from, std::string& to) { to = from.text(); }
 void read(Columns& from, BandwidthSnapshot& to) { to = {from.number(), from.number()}; }
@@ -63,6 +69,7 @@ void read(Columns& from, UserAuthRow& to) {
 void read(Columns& from, PurchaseRow& to) {
     to = {from.text(), from.text(), from.kind(), from.text(), from.text(), from.text_or_none()};
 }
+void read(Columns& from, KeptFile& to) { to = {from.text(), from.text_or_none()}; }
 void read(Columns& from, PendingCheckout& to) {
     to = {from.text(), from.text(), from.text(), from.kind(), from.text()};
 }
@@ -252,50 +259,65 @@ Result<StoreAnswer> ServerStore::ask_files(const FileOwner& owner, std::string_v
 
 static constexpr std::string_view total_size = "COALESCE(SUM({size}), 0)";
 
-Result<> ServerStore::save_file(const FileOwner& owner, std::string_view path, std::string_view content,
-                                std::optional<std::uint64_t> quota_bytes) {
-    TRY(named(owner, "save"));
-    const auto place = TRY(normalize_storage_path(path));
-    const auto write = [&] {
-        return done(fmt::format("{}_save: ", side(owner)),
-                    owner.player_id ? ask("INSERT INTO {player_storage} (path, content, player_id, updated_at) "
-                                          "VALUES ($1, $2, $3, CURRENT_TIMESTAMP) ON CONFLICT (player_id, path) "
-                                          "DO UPDATE SET content = excluded.content, updated_at = excluded.updated_at",
-                                          {place, content, *owner.player_id})
-                                    : ask("INSERT INTO {host_storage} (path, content, updated_at) "
-                                          "VALUES ($1, $2, CURRENT_TIMESTAMP) ON CONFLICT (path) "
-                                          "DO UPDATE SET content = excluded.content, updated_at = excluded.updated_at",
-                                          {place, content}));
-    };
-    return saves.commit(*this, [&]() -> Result<> {
-        if (!quota_bytes) return write();
+static constexpr std::string_view as_text = "text", as_base64 = "base64";
+
+/// Postgres takes neither a zero byte nor anything but UTF-8.
+static bool is_storable(std::string_view text) { return text.find('\0') == text.npos && valid_utf8(text) == text; }
+
+Result<> ServerStore::write_file(const FileOwner& owner, std::string_view place, std::string_view content, Content kind,
+                                 std::optional<std::uint64_t> quota_bytes) {
+    const bool is_text = kind == Content::text && is_storable(content);
+    const std::string encoded = is_text ? "" : to_base64(content);
+    const std::string_view kept = is_text ? content : encoded, encoding = is_text ? as_text : as_base64;
+    if (quota_bytes) {
         const auto others =
             TRY(number(fmt::format("{}_storage size query: ", side(owner)), ask_files(owner, total_size, "<>", place)));
-        const auto total = std::uint64_t(others) + content.size();
-        if (total <= *quota_bytes) return write();
+        const auto total = std::uint64_t(others) + kept.size();
         const auto whose = owner.player_id ? fmt::format("Player '{}'", *owner.player_id) : "Host";
-        return Failure{fmt::format("{} storage quota exceeded: write would push total to {} bytes (cap {} bytes)",
-                                   whose, total, *quota_bytes)};
+        if (total > *quota_bytes)
+            return Failure{fmt::format("{} storage quota exceeded: write would push total to {} bytes (cap {} bytes)",
+                                       whose, total, *quota_bytes)};
+    }
+    constexpr std::string_view replace =
+        "DO UPDATE SET content = excluded.content, encoding = excluded.encoding, updated_at = excluded.updated_at";
+    return done(fmt::format("{}_save: ", side(owner)),
+                owner.player_id
+                    ? ask(fmt::format("INSERT INTO {{player_storage}} (path, content, encoding, player_id, updated_at) "
+                                      "VALUES ($1, $2, $3, $4, CURRENT_TIMESTAMP) ON CONFLICT (player_id, path) {}",
+                                      replace),
+                          {place, kept, encoding, *owner.player_id})
+                    : ask(fmt::format("INSERT INTO {{host_storage}} (path, content, encoding, updated_at) "
+                                      "VALUES ($1, $2, $3, CURRENT_TIMESTAMP) ON CONFLICT (path) {}",
+                                      replace),
+                          {place, kept, encoding}));
+}
+
+Result<> ServerStore::save_file(const FileOwner& owner, std::string_view path, std::string_view content,
+                                std::optional<std::uint64_t> quota_bytes, Content kind) {
+    TRY(named(owner, "save"));
+    const auto place = TRY(normalize_storage_path(path));
+    return saves.commit(*this, [&] { return write_file(owner, place, content, kind, quota_bytes); });
+}
+
+Result<> ServerStore::change_file(const FileOwner& owner, std::string_view path, const FileLoader::Change& change,
+                                  std::optional<std::uint64_t> quota_bytes, Content kind) {
+    TRY(named(owner, "save"));
+    const auto place = TRY(normalize_storage_path(path));
+    return saves.commit(*this, [&]() -> Result<> {
+        return write_file(owner, place, TRY(change(TRY(load_file(owner, place, kind)))), kind, quota_bytes);
     });
 }
 
-Result<std::optional<std::string>> ServerStore::load_file(const FileOwner& owner, std::string_view path) {
+Result<std::optional<std::string>> ServerStore::load_file(const FileOwner& owner, std::string_view path, Content kind) {
     TRY(named(owner, "load"));
     const auto place = TRY(normalize_storage_path(path));
-    return first<std::string>(fmt::format("{}_load: ", side(owner)), ask_files(owner, "content", "=", place));
-}
-
-Result<> ServerStore::save_file_bytes(const FileOwner& owner, std::string_view path, std::string_view bytes,
-                                      std::optional<std::uint64_t> quota_bytes) {
-    return save_file(owner, path, to_base64(bytes), quota_bytes);
-}
-
-Result<std::optional<std::string>> ServerStore::load_file_bytes(const FileOwner& owner, std::string_view path) {
-    const auto text = TRY(load_file(owner, path));
-    if (!text) return std::nullopt;
-    auto bytes = from_base64(*text);
-    if (!bytes) return Failure{fmt::format("'{}' holds text, not a database", path)};
-    return std::move(*bytes);
+    auto kept =
+        TRY(first<KeptFile>(fmt::format("{}_load: ", side(owner)), ask_files(owner, "content, encoding", "=", place)));
+    if (!kept) return std::nullopt;
+    const bool is_encoded = kept->encoding ? *kept->encoding == as_base64 : kind == Content::bytes;
+    if (is_encoded)
+        if (auto bytes = from_base64(kept->content)) return std::move(*bytes);  // else an older release wrote a text
+    return std::move(kept->content);
 }
 
 Result<bool> ServerStore::file_exists(const FileOwner& owner, std::string_view path) {
@@ -415,6 +437,12 @@ Result<std::vector<PendingCheckout>> ServerStore::list_undelivered_for_user(std:
                                     "WHERE user_id = $1 AND stripe_session_id = 'paid ' || transaction_id "
                                     "ORDER BY created_at",
                                     {user_id}));
+}
+
+Result<bool> ServerStore::is_undelivered(std::string_view transaction_id) {
+    return TRY(number("find undelivered: ",
+                      ask("SELECT COUNT(*) FROM {pending_checkout_sessions} WHERE stripe_session_id = $1",
+                          {undelivered(transaction_id)}))) > 0;
 }
 
 Result<bool> ServerStore::take_undelivered(std::string_view transaction_id) {

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "vorexcore/exec/loader.h"
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexcore/vorexnet_db/shared_commits.h"
 #include "vorexerror/result.h"
@@ -78,14 +79,17 @@ public:
     Result<> touch_last_login(std::int64_t id);
 
     // Files that games saved. Paths take the one form of `normalize_storage_path`; `quota_bytes` counts all files of
-    // the owner together. Bytes are kept as Base64 and count as that. Saves that wait for the disk share a
-    // transaction, so none may be part of a `together`.
+    // the owner together. Bytes are kept as Base64 and count as that, and so does a text that databases don't take.
+    // Saves that wait for the disk share a transaction, so none may be part of a `together`.
+    using Content = FileLoader::Content;
     Result<> save_file(const FileOwner& owner, std::string_view path, std::string_view content,
-                       std::optional<std::uint64_t> quota_bytes = std::nullopt);
-    Result<std::optional<std::string>> load_file(const FileOwner& owner, std::string_view path);
-    Result<> save_file_bytes(const FileOwner& owner, std::string_view path, std::string_view bytes,
-                             std::optional<std::uint64_t> quota_bytes = std::nullopt);
-    Result<std::optional<std::string>> load_file_bytes(const FileOwner& owner, std::string_view path);
+                       std::optional<std::uint64_t> quota_bytes = std::nullopt, Content kind = Content::text);
+    /// See FileLoader::change.
+    Result<> change_file(const FileOwner& owner, std::string_view path, const FileLoader::Change& change,
+                         std::optional<std::uint64_t> quota_bytes, Content kind);
+    /// `kind` only helps with files of older releases, which didn't note what they had saved.
+    Result<std::optional<std::string>> load_file(const FileOwner& owner, std::string_view path,
+                                                 Content kind = Content::text);
     Result<bool> file_exists(const FileOwner& owner, std::string_view path);
     Result<std::uint64_t> storage_total_bytes(const FileOwner& owner);
     /// The names that directly follow a prefix such as `saves/`, sorted, without those that begin with a dot.
@@ -104,9 +108,10 @@ public:
     /// The newest of a non-consumable whose end nobody has reported.
     Result<std::optional<PendingCheckout>> latest_pending_checkout(std::string_view user_id,
                                                                    std::string_view product_id);
-    // A consumable that is paid for stays pending until a program of its buyer has heard of it.
+    // A consumable that is paid for stays pending until a program of its buyer has dealt with it.
     Result<> insert_undelivered(PendingCheckout sale);
     Result<std::vector<PendingCheckout>> list_undelivered_for_user(std::string_view user_id);  // oldest first
+    Result<bool> is_undelivered(std::string_view transaction_id);
     /// False: it was taken before.
     Result<bool> take_undelivered(std::string_view transaction_id);
     /// Drops those that were paid with it.
@@ -132,6 +137,9 @@ private:
     /// Asks about the owner's files whose path compares so with the given one.
     Result<StoreAnswer> ask_files(const FileOwner& owner, std::string_view what, std::string_view compare,
                                   std::string_view path);
+    /// For inside a transaction.
+    Result<> write_file(const FileOwner& owner, std::string_view place, std::string_view content, Content kind,
+                        std::optional<std::uint64_t> quota_bytes);
 
     std::recursive_mutex lock;                     // held by each statement, and by `together` around several
     int depth = 0;                                 // of `together`

@@ -1,10 +1,8 @@
 #include "vorexcore/vorexnet_db/stored_files.h"
 
-#include <algorithm>
-#include <set>
+#include <fmt/format.h>
 
 #include "vorexcore/vorexnet_db/names.h"
-#include "vorexcrypto/encoding.h"
 #include "vorexerror/trim.h"
 
 namespace vorex {
@@ -13,56 +11,38 @@ namespace {
 
 class StoredFiles : public FileLoader {
 public:
-    StoredFiles(std::shared_ptr<ServerStore> store, Result<FileOwner> owner, std::optional<std::uint64_t> quota_bytes,
-                std::vector<std::shared_ptr<FileLoader>> below)
-        : store(std::move(store)), owner(std::move(owner)), quota_bytes(quota_bytes), below(std::move(below)) {}
+    StoredFiles(std::shared_ptr<ServerStore> store, Result<FileOwner> owner, std::optional<std::uint64_t> quota_bytes)
+        : store(std::move(store)), owner(std::move(owner)), quota_bytes(quota_bytes) {}
 
     Result<std::optional<std::string>> find(std::string_view path, Content kind) override {
         TRY(clean_path(path));
-        if (may_be_saved(path)) {
-            auto saved = TRY(store->load_file(*owner, path));
-            if (saved && kind == Content::bytes)
-                if (auto bytes = from_base64(*saved)) saved = std::move(*bytes);  // else it was saved as text
-            if (saved) return saved;
-        }
-        for (const auto& files : below)
-            if (auto found = TRY(files->find(path, kind))) return found;
-        return std::nullopt;
+        if (!may_be_saved(path)) return std::nullopt;
+        return store->load_file(*owner, path, kind);
     }
 
     bool exists(std::string_view path) override {
-        if (!clean_path(path)) return false;
-        if (may_be_saved(path))
-            if (const auto saved = store->file_exists(*owner, path); saved && *saved) return true;
-        return std::any_of(below.begin(), below.end(), [&](auto& files) { return files->exists(path); });
+        if (!clean_path(path) || !may_be_saved(path)) return false;
+        const auto is_saved = store->file_exists(*owner, path);
+        return is_saved && *is_saved;
     }
 
     Result<> write(std::string_view path, std::string_view content, Content kind) override {
         if (!owner) return Failure{owner.error()};
-        return kind == Content::bytes ? store->save_file_bytes(*owner, path, content, quota_bytes)
-                                      : store->save_file(*owner, path, content, quota_bytes);
+        return store->save_file(*owner, path, content, quota_bytes, kind);
+    }
+
+    Result<> change(std::string_view path, Content kind, const Change& change) override {
+        if (!owner) return Failure{owner.error()};
+        return store->change_file(*owner, path, change, quota_bytes, kind);
     }
 
     Result<std::vector<std::string>> list(std::string_view requested) override {
         const auto trimmed = trim(requested);
         auto folder = trimmed == "/" ? "" : TRY(clean_path(trimmed));
         if (!folder.empty()) folder += '/';
-        std::set<std::string> names;
-        if (owner) {
-            auto saved = TRY(store->list_files(*owner, folder));
-            names.insert(saved.begin(), saved.end());
-        }
-        // A folder may be in one place only; where it is nowhere, the last one says so.
-        Result<std::vector<std::string>> last;
-        bool is_found = !names.empty();
-        for (const auto& files : below) {
-            last = files->list(requested);
-            if (!last) continue;
-            names.insert(last->begin(), last->end());
-            is_found = true;
-        }
-        if (!is_found) return last;
-        return std::vector<std::string>(names.begin(), names.end());
+        auto names = owner ? TRY(store->list_files(*owner, folder)) : std::vector<std::string>();
+        if (names.empty()) return Failure{fmt::format("Nothing is saved in '{}'", requested)};
+        return names;
     }
 
 private:
@@ -71,7 +51,6 @@ private:
     const std::shared_ptr<ServerStore> store;
     const Result<FileOwner> owner;
     const std::optional<std::uint64_t> quota_bytes;
-    const std::vector<std::shared_ptr<FileLoader>> below;
 };
 
 }  // namespace
@@ -79,7 +58,8 @@ private:
 std::shared_ptr<FileLoader> make_stored_files(std::shared_ptr<ServerStore> store, Result<FileOwner> owner,
                                               std::optional<std::uint64_t> quota_bytes,
                                               std::vector<std::shared_ptr<FileLoader>> below) {
-    return std::make_shared<StoredFiles>(std::move(store), std::move(owner), quota_bytes, std::move(below));
+    below.insert(below.begin(), std::make_shared<StoredFiles>(std::move(store), std::move(owner), quota_bytes));
+    return make_layered_loader(std::move(below));
 }
 
 }  // namespace vorex

@@ -53,6 +53,7 @@ test("secret, policy, mode and users", async t => {
     await tab.page.getByRole("dialog").getByLabel("New password").pressSequentially("another one\n");
     await tab.sees("The password of bob was reset.");
     await use("Delete: bob", {});
+    await tab.sees("a new account of that name begins without their saves and purchases");
     await tab.page.keyboard.press("Escape");
     await server.post("/api/user-login", {username: "bob", password: "another one"});
     await use("Delete: bob", {});

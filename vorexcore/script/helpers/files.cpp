@@ -9,10 +9,16 @@
 
 namespace vorex::script {
 
-Answer save_file(const Program& program, std::string_view path, std::string_view content, FileLoader::Content kind) {
-    const Result<> saved = side_of(program) == Side::CLIENT
-                               ? failure(Report::file_io_on_client)
-                               : channel_blocking([&] { return program.loader->write(path, content, kind); });
+Answer save_file(const Program& program, std::string_view path, std::string_view content, FileLoader::Content kind,
+                 bool at_end) {
+    const auto append = [&](std::optional<std::string> whole) -> Result<std::string> {
+        return std::move(whole).value_or("").append(content);
+    };
+    const auto save = [&] {
+        return at_end ? program.loader->change(path, kind, append) : program.loader->write(path, content, kind);
+    };
+    const Result<> saved =
+        side_of(program) == Side::CLIENT ? failure(Report::file_io_on_client) : channel_blocking(save);
     if (!saved) return Refusal{Refusal::system, fmt::format("{}: {}", path, saved.error())};
     return {};
 }

@@ -122,7 +122,8 @@ async function resetPassword(user) {
 }
 
 async function deleteUser(user) {
-    const text = `${user.username} can't sign in any more. A token that they already have stays good until it expires.`;
+    const text = `${user.username} can't sign in any more, and a new account of that name begins without their saves and ` +
+        "purchases. A token that they already have stays good until it expires.";
     if (!await ask({title: "Delete this user?", text, action: "Delete"})) return;
     await call("DELETE", `/api/users/${user.id}`);
     show("issued", false);
