@@ -77,7 +77,9 @@ Result<> CartWriter::add_directory(const std::filesystem::path& folder,
     std::error_code fault;
     std::filesystem::recursive_directory_iterator at(folder, fault);
     while (!fault && at != std::filesystem::recursive_directory_iterator()) {
-        if (std::filesystem::is_regular_file(at->symlink_status(fault)) && !(skip && skip(at->path())))
+        if (at->path().filename().native().starts_with('.'))
+            at.disable_recursion_pending();
+        else if (std::filesystem::is_regular_file(at->symlink_status(fault)) && !(skip && skip(at->path())))
             files.push_back({as_text(at->path().lexically_relative(folder).string()), at->path(), {}});
         if (!fault) at.increment(fault);
     }

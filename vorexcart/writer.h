@@ -32,7 +32,8 @@ public:
     explicit CartWriter(CartWriterConfig config);
 
     void add_file(std::string_view virtual_path, std::string data, CartFileOptions options = {});
-    /// Adds all files below a folder but links, and those that `skip` picks. They are read when the archive is written.
+    /// Adds all files below a folder but links, what has a name that begins with a dot, and files that `skip` picks.
+    /// They are read when the archive is written.
     Result<> add_directory(const std::filesystem::path& folder,
                            const std::function<bool(const std::filesystem::path&)>& skip = {});
 

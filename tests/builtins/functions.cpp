@@ -112,6 +112,11 @@ TEST_F(Functions, ReportWhereAQueryFails) {
     EXPECT_THAT(errors(), ElementsAre("JMES: JMESPath query \"length(a)\" failed: length() can't take this number"));
 }
 
+TEST_F(Functions, TakeNothingForNoNumber) {
+    call("JMES", {make_object({{"A", 1}}), "abs(b)"});
+    EXPECT_THAT(errors(), ElementsAre("JMES: JMESPath query \"abs(b)\" failed: abs() can't take this null"));
+}
+
 TEST_F(Functions, DrawFromTheGeneratorOfTheProgram) {
     const auto draws = [&] {
         program.random->reseed(42);

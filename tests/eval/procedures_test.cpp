@@ -183,6 +183,9 @@ TEST(Procedures, AnAsyncCallGivesAPromise) {
     check(
         {
             {"p = ASYNC Sum(1, 2)\nr = RESOLVE(p, ASYNC MAX(4, 5), p)", "ARRAY [3, 5, 3]"},
+            {"FUNCTION Paced()\nCOOLDOWN 9999\nRETURN 1\nEND COOLDOWN\nRETURN 0\nEND FUNCTION\n"
+             "r = RESOLVE(ASYNC Paced()) + RESOLVE(ASYNC Paced()) + RESOLVE(ASYNC Paced())",
+             "FLOAT 1"},
             {"FUNCTION Late()\nWHILE go = 0\nDELAY 1\nWEND\nRETURN go\nEND FUNCTION\np = ASYNC Late()\ngo = 4\n"
              "r = RESOLVE(p)",
              "FLOAT 4"},

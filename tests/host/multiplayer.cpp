@@ -4,6 +4,9 @@
 #include "tests/support/basic.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/net/wire_values.h"
+#include "vorexcore/value/array.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -105,6 +108,25 @@ TEST(Fields, shareNoStorageWithPrograms) {
     Table table;
     EXPECT_EQ(table.ann.run("bag = [1, 2]\nME.score = bag\nbag(0) = 8\ncopy = ME.score\ncopy(1) = 9"), "");
     EXPECT_EQ(value(table.host, "PLAYERS(1).score(0) * 10 + PLAYERS(1).score(1)"), "FLOAT 12");
+    EXPECT_EQ(table.host.run("HOST.board = [1, 2]"), "");
+    EXPECT_EQ(table.ann.run("h = HOST\nh.board = 9\nlist = HOST.board\nlist(0) = 9\nPUSH list, 4"), "");
+    EXPECT_EQ(value(table.bob, "\"\" + HOST.board"), "STRING [1, 2]");
+}
+
+TEST(Events, passOnListsInAList) {
+    const auto sent = value_to_wire(make_array({1, 2, 3, 4}, {2, 2}));
+    ASSERT_TRUE(sent) << sent.error();
+    EXPECT_THAT(record::to_json(*sent), testing::StartsWith(R"({"t":"array","v":[{"t":"array","v":[)"));
+}
+
+TEST(End, inAHandlerEndsThatHandlerAlone) {
+    Table table;
+    EXPECT_EQ(table.host.run("SUB Ends()\n  ended = ended + 1\n  END\n  ended = 100\nEND SUB\n"
+                             "SUB Goes()\n  rounds = rounds + 1\nEND SUB\nended = 0\nrounds = 0\n"
+                             "CALL RENDER Ends() AS \"a\"\nCALL RENDER Goes() AS \"b\""),
+              "");
+    EXPECT_EQ(table.host.ticks(3), "");
+    EXPECT_EQ(table.host["ENDED"] + table.host["ROUNDS"], "33");
 }
 
 TEST(Roles, refuseWhatIsNotTheirs) {
@@ -153,9 +175,18 @@ TEST(Roles, refuseWhatIsNotTheirs) {
          "semantic"},
         {host, R"(EVENT CLIENT -1 "x")", "EVENT CLIENT n: slot -1 is out of range (0..255)"},
         {host, "k$ = \"1\"\nEVENT SERVER k$ \"x\"", "EVENT SERVER n: slot must be a numeric (0..255), got STRING"},
-        {host, "DIM grid(2, 2) AS INTEGER\nEVENT CLIENTS \"x\" (1, grid)",
-         "EVENT: 'x' argument #2: EVENT can't carry value of type Array across the wire (2-dimensional arrays are not "
-         "supported; flatten or wrap in an Object)"},
+        {player, "HOST.board(1) = 1",
+         "HOST assignment: Only the headless host (slot 0, server-side) may mutate "
+         "HOST.<field>"},
+        {player, "HOST.board.gold = 1",
+         "HOST assignment: Only the headless host (slot 0, server-side) may mutate "
+         "HOST.<field>"},
+        {host, "HOST.board.gold = 1", "HOST assignment: A field of HOST DATA can only be assigned as a whole"},
+        {host, R"(CALL PLAYER Nix() AS "x")", "CALL PLAYER: There is no SUB NIX"},
+        {host, "SUB None()\nEND SUB\nCALL PLAYER None() AS \"x\"",
+         "CALL PLAYER: This calls its SUB with the player, which takes no parameters"},
+        {host, "SUB One(a)\nEND SUB\nCALL HOST One() AS \"x\"",
+         "CALL HOST: This calls its SUB with nothing, which takes 1 parameter"},
         {host, R"(CALL PLAYER Greet(1) AS "g")", "CALL PLAYER: GREET() takes no arguments here (1 given)"},
     };
     for (const auto& it : cases) {

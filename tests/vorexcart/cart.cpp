@@ -52,7 +52,7 @@ TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
     };
     const auto game = folder / "game";
     for (auto& [name, content] : files) put_file(game / name, content);
-    put_file(game / "secret.db", "passwords");
+    for (const char* name : {"secret.db", ".env", "deep/.git/config"}) put_file(game / name, "passwords");
     put_file(folder / "elsewhere", "not of the game");
     fs::create_symlink(folder / "elsewhere", game / "link");
     fs::create_directory_symlink(folder, game / "deep/link");

@@ -1,4 +1,6 @@
 // IF, SELECT CASE, the loops, and what jumps, waits or stops.
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "vorexcore/eval/calls.h"
@@ -234,6 +236,7 @@ void build_label(Pair pair, Stmt& made, Builder& b) {
 void build_end(Pair, Stmt& made, Builder&) {
     made.run = [](const Stmt&, Context& c) {
         c.reset_budget();
+        if (c.thread_name != "main") return end_handler(c);
         c.halt();
         c.program.threads->stop_all();
         c.program.timers->stop_all();
@@ -248,15 +251,24 @@ void build_boom(Pair pair, Stmt& made, Builder& b) {
     };
 }
 
+/// The place in the whole text, where a file that is imported twice stands twice.
+struct CooldownPlace : StmtDetail {
+    explicit CooldownPlace(std::size_t offset) : offset(offset) {}
+    const std::size_t offset;
+};
+
 /// args: ticks, and how many of them make a second.
 void cooldown(const Stmt& s, Context& c) {
     const GameValue ticks = s.args[0].eval(c), rate = s.args.size() > 1 ? s.args[1].eval(c) : GameValue::unset();
-    if (c.pace_due(s.at, cooldown_seconds(ticks, rate))) run_block(s.blocks[0], c);
+    const std::string place = fmt::format("{}:{}:{}", s.at.file ? *s.at.file : "", s.at.line,
+                                          static_cast<const CooldownPlace&>(*s.detail).offset);
+    if (c.pace_due(place, cooldown_seconds(ticks, rate))) run_block(s.blocks[0], c);
 }
 
 void build_cooldown(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
     made.blocks.push_back(b.block(pair.find(classic::block)));
+    made.detail = std::make_shared<CooldownPlace>(pair.begin());
     made.run = cooldown;
 }
 

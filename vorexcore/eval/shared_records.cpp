@@ -2,6 +2,8 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
+#include "vorexcore/exec/roles.h"
+#include "vorexcore/net/net_state.h"
 #include "vorexcore/net/player_objects.h"
 #include "vorexcore/value/object.h"
 
@@ -36,6 +38,13 @@ GameValue field_of_player(const Expr& e, ExecContext& c) {
     return field.is_set() ? field : GameValue();
 }
 
+/// HOST.field, without a copy of all the others.
+GameValue field_of_host(const Expr& e, ExecContext& c) {
+    const GameValue fields = c.program.net ? c.program.net->host_data() : c.program.host_data;
+    const GameValue field = fields.as<Object>().get_any_case(e.symbol->name);
+    return !field.is_set() ? GameValue() : c.program.net ? deep_copy(field) : field;
+}
+
 }  // namespace
 
 bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& c) {
@@ -51,8 +60,17 @@ bool store_shared_field(const Expr& owner, const std::string& field, const GameV
 }
 
 GameValue pseudo_container(const Symbol& name, ExecContext& c) {
+    if (!c.program.net) return name.pseudo(c);
+    if (name.pseudo == read_host) {
+        if (side_of(c.program) != Side::HOST)
+            c.report(Report::host_set_by_other);
+        else
+            c.report("HOST assignment", "A field of HOST DATA can only be assigned as a whole",
+                     "Change it in a variable and assign that, e.g. `all = HOST.all : all(2) = 5 : HOST.all = all`.");
+        return GameValue::unset();
+    }
     const bool is_me = name.pseudo == read_me;
-    if (!c.program.net || !(is_me || name.pseudo == read_players)) return name.pseudo(c);
+    if (!is_me && name.pseudo != read_players) return name.pseudo(c);
     c.report(is_me ? "ME assignment" : "PLAYERS() assignment", "A field of PLAYER DATA can only be assigned as a whole",
              "Change it in a variable and assign that, e.g. `bag = ME.bag : bag(2) = 5 : ME.bag = bag`.");
     return GameValue::unset();
@@ -64,6 +82,7 @@ void choose_for_shared_record(Expr& e) {
             if (e.symbol->pseudo == read) e.run = element;
     if (e.kind != ExprKind::MemberAccess) return;
     if (slot_of(e.items[0])) e.run = field_of_player;
+    if (names(e.items[0], read_host)) e.run = field_of_host;
     if (names(e.items[0], read_players) && e.symbol->name == "COUNT")
         e.run = [](const Expr&, ExecContext& c) -> GameValue { return count_players(c.program); };
 }

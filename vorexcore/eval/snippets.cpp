@@ -81,7 +81,9 @@ Result<std::shared_ptr<const Snippets::Built>> Snippets::build(std::string_view 
     if (!parsed) return Failure{parsed.error().text};
     const SourcePosition here = context.where();
     const std::vector<SourceLine> origins(std::ranges::count(lines, '\n'), {here.file, here.line});
-    const auto made = std::make_shared<Built>(Function{.names = program.main_names}, leaves_definitions(parsed.pair()));
+    // Whatever asks a frame's function for its name may meet this one.
+    const auto made = std::make_shared<Built>(Function{.name = program.intern(""), .names = program.main_names},
+                                              leaves_definitions(parsed.pair()));
     made->top_level.body = Builder(program, made->top_level.names, lines, origins).main(parsed.pair());
 
     if (!made->lasts && ++passing > most_passing) {

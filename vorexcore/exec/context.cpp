@@ -233,7 +233,9 @@ bool ExecContext::pace_due(const SourcePosition& at, double seconds) {
 bool ExecContext::pace_due(std::string_view place, double seconds) {
     using namespace std::chrono;
     constexpr auto latest = milliseconds(250);  // beyond this a new rhythm begins
-    const std::string key = fmt::format("{}#{}", thread_name, place);
+    // Each ASYNC call has a thread of its own name.
+    const std::string_view thread = thread_name.starts_with("async:") ? "async" : thread_name;
+    const std::string key = fmt::format("{}#{}", thread, place);
     const auto interval = duration_cast<nanoseconds>(duration<double>(seconds > 0 ? std::min(seconds, 1e9) : 0));
     const auto now = steady_clock::now();
     std::lock_guard hold(program.pacing.lock);

@@ -115,9 +115,16 @@ void register_render(ExecContext& context, std::string_view id, Callback callbac
     if (Scene* scene = context.scene()) scene->renders.push_back(upper_case(id));
 }
 
+void end_handler(ExecContext& context) { context.halted.fetch_or(ExecContext::HALTED); }
+
+void go_on_after_end(ExecContext& context) {
+    if (!context.stopping.stopped()) context.halted.fetch_and(~std::uint32_t(ExecContext::HALTED));
+}
+
 static void run_callback(ExecContext& context, const Callback& callback) {
     if (const auto target = find_callable(context.program, callback.handler))
         target(context, callback.arguments, {.self = callback.receiver});
+    go_on_after_end(context);
 }
 
 /// Ticks keep their distance whatever one takes. Those that a long one makes late are left out.
@@ -237,6 +244,11 @@ static bool can_run(ExecContext& context, const Callable& target, std::string_vi
     return false;
 }
 
+/// A handler of CALL PLAYER or CALL HOST stands in the table under the engine's word, a blank and its id.
+static std::string_view written_name(std::string_view event) {
+    return event.starts_with("__") ? event.substr(event.find(' ') + 1) : event;
+}
+
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
                 std::shared_ptr<bool> finished) {
     Program& program = context.program;
@@ -245,11 +257,11 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
         if (finished) *finished = true;
         return;
     }
-    OnceRun run(handler->callback.once, context, "EVENT", event);
+    OnceRun run(handler->callback.once, context, "EVENT", written_name(event));
     if (!run) return;
     if (!handler->takes_arguments) arguments = handler->callback.arguments;
     auto target = find_callable(program, handler->callback.handler);
-    if (!can_run(context, target, event, arguments.size(), handler->takes_arguments)) return;
+    if (!can_run(context, target, written_name(event), arguments.size(), handler->takes_arguments)) return;
 
     struct Firing {
         Callable target;
@@ -263,6 +275,7 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
     program.threads->start(handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
                            [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
                                firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
+                               go_on_after_end(own);
                                if (firing->finished) *firing->finished = !own.stopped();
                            });
 }
@@ -296,6 +309,7 @@ void run_render_callbacks(ExecContext& context) {
         const auto target = find_callable(context.program, callback.handler);
         if (!target || target.arity().value_or(callback.arguments.size()) != callback.arguments.size()) continue;
         target(context, callback.arguments, {.self = callback.receiver, .fresh_budget = false});
+        go_on_after_end(context);
         context.reset_budget();
     }
 }
@@ -315,6 +329,7 @@ void run_collision_handlers(ExecContext& context, const CollisionFacts& collisio
                            {"IMPACT_VX", collision.impact_vx},
                            {"IMPACT_VY", collision.impact_vy}},
                 .fresh_budget = false});
+        go_on_after_end(context);
     }
 }
 

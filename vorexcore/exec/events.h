@@ -68,6 +68,10 @@ private:
     std::map<std::string, std::shared_ptr<const Entry>> entries;
 };
 
+/// END in a handler: the thread counts as stopped until the engine lets it go on to its next handler.
+void end_handler(ExecContext& context);
+void go_on_after_end(ExecContext& context);
+
 // ---- registering: the statements of every language, after their guards ----
 
 void register_event(ExecContext& context, std::string_view event, Callback callback, bool takes_arguments);

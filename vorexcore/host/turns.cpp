@@ -35,7 +35,7 @@ public:
         std::vector<GameValue> arguments{sprite};
         if (frame) arguments.emplace_back(*frame);
         if (sync)
-            fire_event_now(for_game_code(), name, std::move(arguments));
+            fire_event_now(for_game_code(), name, std::move(arguments)), go_on_after_end(context);
         else
             vorex::fire_event(context, name, std::move(arguments));
     }
@@ -98,6 +98,7 @@ static void take_turns(ExecContext& context, WorldTicker& ticker, const std::sto
     for (auto seen = program.world->tick(); !context.stopped() && ticker.wait_after(seen, asked, has_work);) {
         seen = program.world->tick();
         take_turn(context);
+        go_on_after_end(context);
     }
 }
 

@@ -222,6 +222,7 @@ private:
             case 'N': return all(number);
             case 'S': return all(text);
             case 'A': return all(number) || all(text);
+            case 'n': return number(value);  // "null" begins like it
             default: return type_name(value)[0] == type;
         }
     }

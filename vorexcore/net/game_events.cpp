@@ -126,9 +126,10 @@ void route_event(ExecContext& context, EventCall event) {
 std::string player_handler_event(std::string_view id) { return "__PLAYER " + upper_case(id); }
 std::string host_handler_event(std::string_view id) { return "__HOST " + upper_case(id); }
 
+/// The statement gives the SUB `gets` arguments.
 static std::optional<Callback> admitted_callback(ExecContext& context, std::string_view statement, std::string_view sub,
                                                  std::size_t given, const Guard* guard, Report needs_multiplayer,
-                                                 const char* hint) {
+                                                 const char* hint, std::size_t gets) {
     if (given) {
         context.report(statement, fmt::format("{}() takes no arguments here ({} given)", sub, given), hint);
         return {};
@@ -139,6 +140,19 @@ static std::optional<Callback> admitted_callback(ExecContext& context, std::stri
         context.report(needs_multiplayer);
         return {};
     }
+    const Callable target = find_callable(context.program, sub);
+    if (!target) {
+        context.report(statement, fmt::format("There is no SUB {}", sub), hint);
+        return {};
+    }
+    if (const std::size_t takes = target.arity().value_or(gets); takes != gets) {  // a script's function has no name
+        context.report(
+            statement,
+            fmt::format("This calls its SUB with {}, which takes {} parameter{}", gets ? "the player" : "nothing",
+                        takes ? std::to_string(takes) : "no", takes == 1 ? "" : "s"),
+            hint);
+        return {};
+    }
     return Callback{.handler = std::string(sub), .once = std::move(admission.once)};
 }
 
@@ -147,7 +161,8 @@ void register_call_player(ExecContext& context, std::string_view sub, std::strin
     auto callback = admitted_callback(
         context, "CALL PLAYER", sub, given, guard, Report::call_player_needs_multiplayer,
         "Write CALL PLAYER OnJoin() AS \"id\" and give the SUB one parameter: the runtime passes it the player object "
-        "(.SLOT, .NAME$, .JOINED, ...).");
+        "(.SLOT, .NAME$, .JOINED, ...).",
+        1);
     if (!callback) return;
     context.program.events->set(player_handler_event(id), {std::move(*callback), true});
     context.program.net->add_player_handler(context.program.slot, upper_case(id));
@@ -158,7 +173,8 @@ void register_call_host(ExecContext& context, std::string_view sub, std::string_
     auto callback =
         admitted_callback(context, "CALL HOST", sub, given, guard, Report::call_host_needs_multiplayer,
                           "Write CALL HOST OnBecameHost() AS \"id\" with a SUB that takes no parameters: the runtime "
-                          "calls it when this player becomes the host.");
+                          "calls it when this player becomes the host.",
+                          0);
     if (!callback) return;
     context.program.events->set(host_handler_event(id), {std::move(*callback)});
     if (side_of(context.program) == Side::HOST) fire_event(context, host_handler_event(id), {});

@@ -41,7 +41,8 @@ GameValue read_players(ExecContext& context) {
 }
 
 GameValue read_host(ExecContext& context) {
-    return context.program.net ? context.program.net->host_data() : context.program.host_data;
+    // A copy: what is stored into it must not reach the others past the rules.
+    return context.program.net ? deep_copy(context.program.net->host_data()) : context.program.host_data;
 }
 
 GameValue read_vorexnet(ExecContext& context) {

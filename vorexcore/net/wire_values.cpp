@@ -31,15 +31,18 @@ Result<WireArg> convert(const GameValue& value, Nesting& nesting) {
         }
         case Kind::ARRAY: {
             const Array& array = value.as<Array>();
-            if (array.rank() > 1)
-                return refuse(
-                    "Array",
-                    fmt::format("{}-dimensional arrays are not supported; flatten or wrap in an Object", array.rank()));
             const Nesting::Level inside(nesting, array);
             if (!inside) return refuse("Array", endless);
-            std::vector<WireArg> items;
-            for (const GameValue& element : array.elements()) items.push_back(TRY(convert(element, nesting)));
-            return WireArg{std::move(items)};
+            // Lists in a list have come as an array of several dimensions, and go back as they were.
+            std::optional<Failure> refused;
+            const auto element = [&](const GameValue& value) {
+                auto converted = refused ? WireArg() : convert(value, nesting);
+                if (!converted && !refused) refused = Failure{converted.error()};
+                return converted ? *std::move(converted) : WireArg();
+            };
+            WireArg rows = to_rows<WireArg>(array, element, [](auto items) { return WireArg{std::move(items)}; });
+            if (refused) return *std::move(refused);
+            return rows;
         }
         case Kind::OBJECT: {
             const Object& object = value.as<Object>();
