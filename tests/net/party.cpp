@@ -54,23 +54,26 @@ std::string shown(std::string json) {
     return json;
 }
 
-/// Takes the first WebSocket message off the bytes.
-std::string take_message(std::string_view& bytes) {
+}  // namespace
+
+SentMessage take_message(std::string_view& bytes) {
     const auto byte = [&](std::size_t i) { return std::size_t(static_cast<unsigned char>(bytes[i])); };
     const std::size_t start = byte(1) < 126 ? 2 : byte(1) == 126 ? 4 : 10;
     std::size_t size = start == 2 ? byte(1) : 0;
     for (std::size_t i = 2; i < start; ++i) size = size << 8 | byte(i);
-    const auto kind = websocket::Opcode(byte(0) & 15);
-    const std::string_view payload = bytes.substr(start, size);
+    SentMessage message{websocket::Opcode(byte(0) & 15), bytes.substr(start, size)};
     bytes.remove_prefix(start + size);
-    if (kind == websocket::Opcode::close) return "closed";
-    if (kind == websocket::Opcode::text) return shown(std::string(payload));
-    GfxCommand command;
-    EXPECT_EQ(record::read_binary(decode_token_frame(payload).value().payload, command), record::Payload::good);
-    return shown(command);
+    if (message.kind == websocket::Opcode::binary) {
+        EXPECT_EQ(record::read_binary(decode_token_frame(message.payload).value().payload, message.graphics.emplace()),
+                  record::Payload::good);
+    }
+    return message;
 }
 
-}  // namespace
+static std::string shown(const SentMessage& message) {
+    if (message.kind == websocket::Opcode::close) return "closed";
+    return message.graphics ? shown(*message.graphics) : shown(std::string(message.payload));
+}
 
 std::string Listening::until(std::string_view last) {
     const auto give_up = std::chrono::steady_clock::now() + patience;
@@ -83,7 +86,7 @@ std::string Listening::until(std::string_view last) {
             if (next.starts_with(last)) return all;
         }
         const Outbox::Batch batch = outbox->take();
-        for (std::string_view bytes = batch.bytes(); !bytes.empty();) heard.push_back(take_message(bytes));
+        for (std::string_view bytes = batch.bytes(); !bytes.empty();) heard.push_back(shown(take_message(bytes)));
         for (const char* of_own_screen : {"CreateWindow", "BeginFrame", "EndFrame"}) std::erase(heard, of_own_screen);
         if (!batch.bytes().empty()) continue;
         if (!outbox->is_open() || std::chrono::steady_clock::now() > give_up) return all + "; and no more";

@@ -13,6 +13,14 @@
 
 namespace vorex {
 
+/// Takes the first WebSocket message off what an outbox gives: its payload, and a command if it is about graphics.
+struct SentMessage {
+    websocket::Opcode kind;
+    std::string_view payload;
+    std::optional<GfxCommand> graphics = {};
+};
+SentMessage take_message(std::string_view& bytes);
+
 /// What a player is sent, in short: `MoveSprite 7 (30, 40)`, `Toast("hi", 5.0)`, `host {"MODE$":""}`.
 class Listening {
 public:

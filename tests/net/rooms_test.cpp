@@ -72,7 +72,7 @@ TEST_F(Seeing, aStepShowsSpritesToTheirOwnersAndWhereTheyAreSynced) {
     for (SpriteId sprite = 1; sprite <= 5; ++sprite) world.set_velocity(sprite < 4 ? 0 : 2, sprite, 2, 0);
     state.send_step(world.step());
     EXPECT_EQ(heard(ann), "SpriteStateUpdate 1 (52, 50) 2 (52, 50) 5 (52, 50)");
-    EXPECT_EQ(heard(bob), "SpriteStateUpdate 2 (52, 50) 4 (52, 50) 5 (52, 50)");
+    EXPECT_EQ(heard(bob), "SpriteStateUpdate 2 (52, 50) 4 (52, 50)") << "his own, but for the one in Ann's room";
 }
 
 TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {

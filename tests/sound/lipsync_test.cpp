@@ -72,6 +72,15 @@ TEST(Lipsync, FindsEveryShapeInEveryFormat) {
         }
 }
 
+TEST(Lipsync, RefusesWhatIsNoRecordingHoweverLarge) {
+    const std::vector<float> samples = speech("XABCDEFXABCDEFX");
+    std::string noise(1 << 20, '\0');
+    std::ranges::generate(noise, [random = std::mt19937(1)]() mutable { return char(random()); });
+    for (const std::string& file : {file_of(samples, SF_FORMAT_AIFF | SF_FORMAT_PCM_16),
+                                    file_of(samples, SF_FORMAT_RAW | SF_FORMAT_PCM_16), noise})
+        EXPECT_THAT(shapes_in(file), StartsWith("Failed to detect audio format: "));
+}
+
 TEST(Lipsync, OpensTheMouthByItsSensitivity) {
     const std::string quiet = file_of(speech("A", 0.01));
     EXPECT_EQ(shapes_in(quiet, 0.5), "X");

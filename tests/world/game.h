@@ -62,9 +62,8 @@ struct Listener : ProgramTurn {
         const auto found = fired.find(event);
         return found == fired.end() ? 0 : found->second;
     }
-    void run_collision_handlers(std::span<const CollisionRecord> records) override {
-        for (const auto& record : records)
-            for (const auto& handler : record.handlers) heard.push_back(handler + ":" + described(record));
+    void run_collision_handlers(const CollisionRecord& record) override {
+        for (const auto& handler : record.handlers) heard.push_back(handler + ":" + described(record));
     }
     void run_render_callbacks() override { heard.push_back("render"); }
     GameValue value(const Deferred&, SpriteId sprite) override { return answer(sprite); }

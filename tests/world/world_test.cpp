@@ -7,7 +7,7 @@ namespace {
 
 class World : public Game {
 protected:
-    /// The entries of a step that a player gets, as "number x,y", with "*" for a whole look and "+" for a new sprite.
+    /// The entries of a step that a player gets, as "number x,y", with "*" for a whole look.
     static std::vector<std::string> heard(const StepResult& step, ProgramSlot player, std::string_view room) {
         std::vector<std::string> all;
         for (const auto& update : step.updates) {
@@ -15,7 +15,7 @@ protected:
             const GfxSpriteUpdate entry = step.entry(update);
             EXPECT_TRUE(*entry.interpolate);
             all.push_back(std::to_string(entry.id) + " " + std::to_string(int(entry.x)) + "," +
-                          std::to_string(int(entry.y)) + (entry.texture ? "*" : "") + (update.appears ? "+" : ""));
+                          std::to_string(int(entry.y)) + (entry.texture ? "*" : ""));
         }
         return all;
     }
@@ -127,8 +127,78 @@ TEST_F(World, AStillWorldSaysNothingAndChildrenFollowAStatement) {
     world.set_parent(1, 2, 1, false);
     EXPECT_THAT(world.step().updates, IsEmpty());
     world.move_sprite(1, 1, 5, 5);  // its own command tells of sprite 1
-    EXPECT_THAT(heard(world.step(), 1, ""), ElementsAre("2 15,5"));
+    EXPECT_THAT(heard(world.step(), 2, ""), ElementsAre("2 15,5")) << "all who saw the parent move";
     EXPECT_THAT(world.step().updates, IsEmpty());
+    behave(1, {velocity(1, 0)}, "moves", 1);
+    const StepResult step = world.step();
+    EXPECT_THAT(heard(step, 1, ""), ElementsAre("1 6,5", "2 16,5"));
+    EXPECT_THAT(heard(step, 2, ""), IsEmpty());
+}
+
+TEST_F(World, WhatASpriteNoLongerHasIsToldOnceItWasTold) {
+    sprite(1);
+    EXPECT_EQ(world.set_sprite_record(1)->frame, std::nullopt);
+    behave(1, {Cmd::BImage{text("hurt"), n(2)}});
+    steps(1);
+    EXPECT_EQ(world.set_sprite_record(1)->frame, 2u);
+    EXPECT_EQ(world.clear_behaviors(0, 1)->frame, 0u);
+    set(1, [](SpriteState& state) { state.z_order = 5, state.bbox = {0.5, 0.5, 1, 1}; });
+    EXPECT_EQ(world.set_sprite_record(1)->z_order, 5);
+    set(1, [](SpriteState& state) { state.z_order.reset(), state.bbox.reset(); });
+    EXPECT_EQ(world.set_sprite_record(1)->z_order, 0);
+    EXPECT_EQ(world.set_sprite_record(1)->bbox->x2, 1);
+}
+
+TEST_F(World, WhereASpriteWasIsKnownForASecondToAllButWhoeverRemovedIt) {
+    constexpr std::uint64_t mine = 1, another = 2;
+    sprite(1, 30, 40);
+    sprite(2, 50, 60, "", 1);
+    steps(1);
+    world.disable_sprite(0, 1, mine);
+    world.remove_program(1);
+    EXPECT_FALSE(world.outline(1, mine));
+    EXPECT_FALSE(world.outline(3, mine));
+    steps(60);
+    EXPECT_EQ(world.outline(1, another)->drawn.left, 30);
+    EXPECT_EQ(world.outline(2, mine)->drawn.top, 60);
+    steps(1);
+    EXPECT_FALSE(world.outline(1, another));
+}
+
+TEST_F(World, AnAfterCollisionWaitsForTheOtherProgramButNotForLong) {
+    const BehaviorCmd after = Cmd::Collision{CollisionPhase::After, "GONE"};
+    for (const bool busy : {false, true}) {
+        sprite(1, 0, 0, "foe"), sprite(2, 0, 0, "arrow", 1);
+        behave(1, {on_collision()}), behave(2, {after, velocity(1, 0)}, "flies", 1);
+        steps(1);
+        Listener host, player;
+        world.take_turn(1, player);
+        EXPECT_THAT(player.heard, ElementsAre("render"));
+        EXPECT_FALSE(world.needs_turn(1));
+        if (busy)
+            steps(6);
+        else
+            world.take_turn(0, host);
+        EXPECT_TRUE(world.needs_turn(1));
+        world.take_turn(1, player);
+        EXPECT_EQ(player.heard.at(1), "GONE:2,1,arrow,foe,RIGHT,1,0");
+        world.remove_program(0), world.remove_program(1);
+    }
+}
+
+TEST_F(World, APolygonIsToldAsOneHoweverSteadilyItMoves) {
+    world.insert_mutation(0, "TRI", {{0, 0}, {8, 0}, {0, 8}});
+    world.bind_polygon(0, 1, "TRI", {});
+    world.set_room(0, 1, true, {});
+    set(1, [](SpriteState& state) { state.alpha = 0.5; });
+    behave(1, {velocity(1, 0)});
+    for (int i = 0; i < 5; ++i) {
+        const StepResult step = world.step();
+        EXPECT_THAT(step.updates, IsEmpty());
+        ASSERT_EQ(step.others.size(), 2u);
+        EXPECT_TRUE(step.others[0].command.value.get_if<GfxCommand::SetPolygon>());
+        EXPECT_EQ(step.others[1].command.value.get_if<GfxCommand::SetSpriteAlpha>()->alpha, 0.5f);
+    }
 }
 
 TEST_F(World, AProgramThatLeavesTakesItsThingsAlong) {
@@ -227,7 +297,8 @@ TEST_F(World, ASceneGivesBackWhatItFound) {
     world.move_sprite(1, 7, 1, 1);
     const auto end = world.end_scene(0, *before);
 
-    EXPECT_THAT(end.removed, ElementsAre(std::pair(SpriteId(3), Audience{})));
+    ASSERT_EQ(end.gone.size(), 1u);
+    EXPECT_EQ(end.gone[0].id, 3u);
     EXPECT_THAT(end.restored, ElementsAre(1, 2));
     EXPECT_EQ(place(2), place_before);
     EXPECT_EQ(state(2).parent, 1u);

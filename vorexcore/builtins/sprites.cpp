@@ -23,6 +23,11 @@ std::optional<Box> box_of(const Call& call, std::size_t place = 0) {
 }
 std::optional<SpriteState> state_of(const Call& call) { return world_of(call).sprite_state(sprite_of(call)); }
 
+/// Where it is, or was until something else than this run of the program's code has removed it.
+std::optional<SpriteWorld::Outline> outline_of(const Call& call) {
+    return world_of(call).outline(sprite_of(call), call.context.errand);
+}
+
 GameValue refuse_missing(const Call& call) {
     call.context.report(call.builtin.name, Report::sprite_missing, {call.builtin.name, sprite_of(call)});
     return 0;
@@ -32,9 +37,9 @@ GameValue refuse_missing(const Call& call) {
 
 template <auto edge, auto size>
 GameValue position(const Call& call) {
-    const auto box = box_of(call);
-    if (!box) return refuse_missing(call);
-    const double at = *box.*edge + (call.count() > 1 ? call.number(1) : 0) * *box.*size;
+    const auto outline = outline_of(call);
+    if (!outline) return refuse_missing(call);
+    const double at = outline->drawn.*edge + (call.count() > 1 ? call.number(1) : 0) * outline->drawn.*size;
     return at == std::trunc(at) && std::abs(at) < 0x1p63 ? GameValue(static_cast<std::int64_t>(at)) : at;
 }
 GameValue sprite_x(const Call& call) { return call.count() ? position<&Box::left, &Box::width>(call) : 0.0; }
@@ -119,20 +124,20 @@ std::string slices_hint(const SpriteWorld& world, std::string_view image, std::s
 
 GameValue sprite_bbox(const Call& call) {
     if (!call.count()) return call.refuse("missing sprite id", "SPRITEBBOX(id [, sliceName$])");
-    const auto state = state_of(call);
-    const auto drawn = box_of(call);
-    if (!state || !drawn) return refuse_missing(call);
-    auto fractions = state->bbox;
+    const auto outline = outline_of(call);
+    if (!outline) return refuse_missing(call);
+    const auto& [drawn, image, shown, bbox] = *outline;
+    auto fractions = bbox;
     if (call.count() > 1) {
-        const std::uint32_t frame = state->frame.value_or(0);
-        fractions = world_of(call).image_bbox(state->image, call.text(1), frame);
+        const std::uint32_t frame = shown.value_or(0);
+        fractions = world_of(call).image_bbox(image, call.text(1), frame);
         if (!fractions)
             return call.refuse(fmt::format("slice '{}' not found, or no key covers frame {}", *call.text(1), frame),
-                               slices_hint(world_of(call), state->image, ""));
+                               slices_hint(world_of(call), image, ""));
     }
     const auto [x1, y1, x2, y2] = fractions.value_or(std::array<double, 4>{0, 0, 1, 1});
-    return range(drawn->left + x1 * drawn->width, drawn->top + y1 * drawn->height, drawn->left + x2 * drawn->width,
-                 drawn->top + y2 * drawn->height);
+    return range(drawn.left + x1 * drawn.width, drawn.top + y1 * drawn.height, drawn.left + x2 * drawn.width,
+                 drawn.top + y2 * drawn.height);
 }
 
 GameValue image_bbox(const Call& call) {
@@ -175,7 +180,9 @@ GameValue point(const Call& call) {
 
 constexpr Builtin rows[] = {
     {"SPRITEX", "id, relative?", sprite_x,
-     "Where a sprite's left edge is; with `relative` (0 to 1), a place across it.", "Sprites"},
+     "Where a sprite's left edge is; with `relative` (0 to 1), a place across it. Once another program or a handler "
+     "has removed the sprite, this, SPRITEY and SPRITEBBOX still tell where it was, for a second.",
+     "Sprites"},
     {"SPRITEY", "id, relative?", sprite_y, "Where a sprite's top edge is; with `relative` (0 to 1), a place down it.",
      "Sprites"},
     {"SPRITEWIDTH", "id", drawn_size<&Box::width>, "How wide a sprite is drawn, in pixels.", "Sprites"},

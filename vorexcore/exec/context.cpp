@@ -48,6 +48,7 @@ ExecContext::~ExecContext() { give_back(reinterpret_cast<GameValue*>(stack.get()
 
 std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecContext* parent, std::string thread_name) {
     std::shared_ptr<ExecContext> made(new ExecContext(program, std::move(thread_name)));
+    made->begin_errand();
     if (parent) {
         made->drawing.screen_width = parent->drawing.screen_width;
         made->drawing.screen_height = parent->drawing.screen_height;
@@ -59,6 +60,11 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
         made->open_base();  // the others may wait for a thread in their thousands, and need no slots till then
     }
     return made;
+}
+
+void ExecContext::begin_errand() {
+    static std::atomic<std::uint64_t> begun{0};
+    errand = ++begun;
 }
 
 void ExecContext::open_stack() {

@@ -216,6 +216,9 @@ public:
 
     Program& program;
     std::string thread_name;  // "main", "thread:NAME", "timer:NAME", "event:NAME"
+    /// Tells what runs here from everything else in this process. Handlers that share a thread begin one each.
+    std::uint64_t errand = 0;
+    void begin_errand();
 
     /// Where the thread is among the calls of classic BASIC, and where it jumps.
     struct Control {

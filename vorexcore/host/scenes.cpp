@@ -1,6 +1,6 @@
 #include "vorexcore/host/scenes.h"
 
-#include <map>
+#include <algorithm>
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
@@ -28,15 +28,6 @@ void restore_palette(const Program& program, const std::vector<Color>& before) {
 
 // ---- sprites ----
 
-using Rooms = std::map<SpriteId, std::string>;
-
-Rooms rooms_of_own_sprites(const Program& program) {
-    Rooms rooms;
-    for (const SpriteId sprite : program.world->sprites_of_program(program.slot))
-        if (auto audience = program.world->sprite_audience(sprite)) rooms[sprite] = std::move(audience->room);
-    return rooms;
-}
-
 /// The variable that a polygon is drawn from, "SHIP" or "ROCKS(3)", gets the points that the world has put back.
 void restore_shape(ExecContext& context, const std::string& name) {
     const auto points = context.program.world->mutation_points(context.program.slot, name);
@@ -54,29 +45,33 @@ void restore_shape(ExecContext& context, const std::string& name) {
 void show_again(ExecContext& context, SpriteId sprite) {
     const Program& program = context.program;
     const auto state = program.world->sprite_state(sprite);
-    if (auto polygon = program.world->set_polygon_record(sprite); polygon && state) {
+    if (!state || (!program.net && !Audience::in_room(state->room, ""))) return;
+    if (auto polygon = program.world->set_polygon_record(sprite)) {
         restore_shape(context, state->polygon->shape);
         restore_shape(context, state->polygon->look.uv_shape);
         tell(program, std::move(*polygon));
+        if (const auto alpha = program.world->polygon_alpha(sprite)) tell(program, *alpha);
         if (!state->visible) tell(program, C::HideSprite{sprite});
     } else if (auto look = program.world->set_sprite_record(sprite)) {
         tell(program, C::EnableSprite{sprite});
         tell(program, std::move(*look));
     }
-    if (auto shader = program.world->sprite_shader(sprite))
-        (void)program.graphics->set_sprite_shader(std::move(*shader));
 }
 
-void restore_sprites(ExecContext& context, const SceneSnapshot& snapshot, const Rooms& before) {
+void restore_sprites(ExecContext& context, const SceneSnapshot& snapshot) {
     const Program& program = context.program;
     SpriteWorld& world = *program.world;
-    // Commands find their players by the sprite's room, so those who lose sight of one hear it while it is still there.
-    for (const auto& [sprite, room] : rooms_of_own_sprites(program)) {
-        const auto earlier = before.find(sprite);
-        if (world.sprite_shader(sprite)) (void)program.graphics->set_sprite_shader({.id = sprite});
-        if (earlier == before.end() || earlier->second != room) tell(program, C::DisableSprite{sprite});
+    std::vector<SpriteId> wore_shaders = world.sprites_of_program(program.slot);
+    std::erase_if(wore_shaders, [&](SpriteId sprite) { return !world.sprite_shader(sprite); });
+    const SpriteWorld::SceneEnd end = world.end_scene(program.slot, snapshot, context.errand);
+    for (const auto& gone : end.gone) tell(program, gone);
+    for (const SpriteId sprite : end.restored) {
+        show_again(context, sprite);
+        if (auto shader = world.sprite_shader(sprite))
+            (void)program.graphics->set_sprite_shader(std::move(*shader));
+        else if (std::ranges::count(wore_shaders, sprite))
+            (void)program.graphics->set_sprite_shader({.id = sprite});
     }
-    for (const SpriteId sprite : world.end_scene(program.slot, snapshot).restored) show_again(context, sprite);
 }
 
 /// The player's layers are scrolled as they were, so they must be told the places of sprites as before, too.
@@ -115,9 +110,7 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
                 .text_at_begin = context.drawing.text};
     scene.restore = {
         [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
-        [&context, snapshot = program.world->begin_scene(program.slot), rooms = rooms_of_own_sprites(program)] {
-            restore_sprites(context, *snapshot, rooms);
-        },
+        [&context, snapshot = program.world->begin_scene(program.slot)] { restore_sprites(context, *snapshot); },
     };
     tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
     if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);

@@ -41,11 +41,10 @@ public:
     }
     std::uint64_t times_fired(const std::string& event) const override { return program.events->count(event); }
 
-    void run_collision_handlers(std::span<const CollisionRecord> records) override {
-        for (const CollisionRecord& record : records)
-            vorex::run_collision_handlers(for_game_code(), {record.index_a, record.index_b, record.tag_a, record.tag_b,
-                                                            std::string(edge_name(record.edge)), record.impact_vx,
-                                                            record.impact_vy, record.handlers});
+    void run_collision_handlers(const CollisionRecord& record) override {
+        vorex::run_collision_handlers(for_game_code(), {record.index_a, record.index_b, record.tag_a, record.tag_b,
+                                                        std::string(edge_name(record.edge)), record.impact_vx,
+                                                        record.impact_vy, record.handlers});
     }
     void run_render_callbacks() override {
         context.position = nullptr;
@@ -68,6 +67,7 @@ private:
     ExecContext& for_game_code() {
         context.open_base();
         context.reset_budget();
+        context.begin_errand();
         if (!has_frame) has_frame = bool(program.graphics->begin_frame_deferred());
         return context;
     }

@@ -116,26 +116,9 @@ std::optional<SpriteId> sprite_of(const GfxCommand& command) {
     of(&C::HideSprite::id), of(&C::ShowSprite::id), of(&C::SetSpriteTag::id), of(&C::SetSpriteAlpha::id);
     of(&C::SetSpritePattern::id), of(&C::DeleteSpritePattern::id);
     of(&C::SetSpriteShader::id), of(&C::UpdateSpriteShaderParams::id);
+    if (const auto* update = command.value.get_if<C::SpriteStateUpdate>(); update && update->updates.size() == 1)
+        sprite = update->updates[0].id;
     return sprite;
-}
-
-/// Gives a command what the sprite is like now, where another thread of its program has changed it meanwhile.
-void bring_up_to_date(GfxCommand& command, const C::SetSprite& now) {
-    if (auto* move = command.value.get_if<C::MoveSprite>()) {
-        move->x = now.x, move->y = now.y;
-    } else if (command.value.is_any<C::ShowSprite, C::HideSprite>()) {
-        command = now.visible ? GfxCommand(C::ShowSprite{now.id}) : GfxCommand(C::HideSprite{now.id});
-    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
-        const auto take = [&](auto C::SetSprite::*member) {
-            if (set->*member) set->*member = now.*member;
-        };
-        set->x = now.x, set->y = now.y, set->texture = now.texture, set->visible = now.visible;
-        set->flip_x = now.flip_x, set->flip_y = now.flip_y;
-        take(&C::SetSprite::frame), take(&C::SetSprite::alpha), take(&C::SetSprite::rotate);
-        take(&C::SetSprite::rotate_origin), take(&C::SetSprite::origin), take(&C::SetSprite::bbox);
-        take(&C::SetSprite::elevation), take(&C::SetSprite::layer), take(&C::SetSprite::z_order);
-        if (!set->scale_to) take(&C::SetSprite::scale);
-    }
 }
 
 bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle && sprite < SpriteWorld::first_local; }
@@ -144,18 +127,7 @@ bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle
 
 void NetState::tell_of_sprite(SpriteId sprite, GfxCommand command) {
     const std::lock_guard in_order(telling);
-    const auto audience = world->sprite_audience(sprite);
-    if (command.value.get_if<C::DisableSprite>()) {
-        send_graphics(all_in(""), command);
-        if (audience) show_sprite(all_in(audience->room), sprite);  // the number has a new one already
-        return;
-    }
-    const auto now = world->set_sprite_record(sprite);
-    if (now)
-        bring_up_to_date(command, *now);
-    else if (command.value.is_any<C::EnableSprite, C::SetSprite>())
-        return;
-    send_graphics(all_in(audience ? audience->room : ""), command);
+    for (const auto& [room, news] : world->news(sprite, std::move(command))) send_graphics(all_in(room), news);
 }
 
 std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command) {
@@ -172,18 +144,6 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
     if (command.value.get_if<C::CreateShader>() || command.value.get_if<C::SetLayerShader>() ||
         command.value.get_if<C::UpdateLayerShaderParams>()) {
         relay_shader(program, command);
-        return {};
-    }
-    if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
-        std::vector<std::pair<Audience, C::SpriteStateUpdate>> parts;
-        for (auto& one : update->updates) {
-            const auto audience = world->sprite_audience(one.id);
-            if (!audience) continue;
-            auto part = std::ranges::find(parts, *audience, [](auto& known) { return known.first; });
-            if (part == parts.end()) part = parts.insert(part, {*audience, {}});
-            part->second.updates.push_back(std::move(one));
-        }
-        for (auto& [audience, part] : parts) send_graphics(audience, {std::move(part)});
         return {};
     }
     auto* batch = command.value.get_if<C::Batch>();

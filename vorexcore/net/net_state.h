@@ -186,8 +186,7 @@ private:
     bool is_shared(SpriteId sprite, const Audience& audience) const;
     /// Each player is told places as they see them. `only`: nobody else gets it.
     void send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only = {});
-    /// What a program has done with a sprite. When its threads change one at the same time, whoever tells last tells
-    /// how it is.
+    /// What a program has done with a sprite.
     void tell_of_sprite(SpriteId sprite, GfxCommand command);
     /// The whole of a sprite, for players who didn't see it before.
     void show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only = {});

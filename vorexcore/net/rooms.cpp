@@ -72,7 +72,8 @@ void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
     const std::lock_guard in_order(telling);
     const auto audience = world->sprite_audience(sprite);
     const auto shown = world->display_record(sprite);
-    if (!audience || !shown) return;
+    const auto whole = world->set_sprite_record(sprite);
+    if (!audience || !shown || !whole) return;
     const auto shader = world->sprite_shader(sprite);
     for (const PlayerRecord& player : player_records()) {
         const bool saw = Audience::in_room(before, player.room), sees = Audience::in_room(audience->room, player.room);
@@ -81,6 +82,7 @@ void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
         if (saw || !sees) continue;
         tell({C::EnableSprite{sprite}});
         tell({C::SpriteStateUpdate{{*shown}}});
+        if (whole->z_order || whole->bbox) tell({*whole});  // an update says nothing of them
         if (shader) tell({*shader});
     }
 }

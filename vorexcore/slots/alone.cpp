@@ -204,7 +204,9 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy
         terminal->shop.emplace(program, (*catalog)->products);
 
     WorldTicker ticker(*world, [&](const StepResult& step) {
-        for (GfxCommand& command : step.commands(std::vector(step.audiences.size(), true))) {
+        std::vector<bool> seen;
+        for (const Audience& audience : step.audiences) seen.push_back(audience.reaches(program.slot, ""));
+        for (GfxCommand& command : step.commands(seen)) {
             // Nothing is late here, so there is nothing to smooth over.
             if (auto* moved = command.value.get_if<C::SpriteStateUpdate>())
                 for (auto& update : moved->updates) update.interpolate = false;

@@ -178,6 +178,7 @@ void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
     }
     each_searching(concerned, [this](Sprite& sprite) { find_contacts(sprite); });
 
+    std::map<std::pair<SpriteId, std::int64_t>, std::shared_ptr<void>> under_way;
     for (const CollisionPhase phase : {CollisionPhase::On, CollisionPhase::After})
         for (const Begun& one : begun) {
             std::vector<std::string> called;
@@ -187,6 +188,17 @@ void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
             if (called.empty()) continue;
             CollisionRecord record = one.record;
             record.handlers = std::move(called);
+            const Sprite* other = record.index_b < 0 ? nullptr : find(SpriteId(record.index_b));
+            if (other && other->handles && other->state.owner != one.sprite->state.owner) {
+                if (phase == CollisionPhase::On) {
+                    record.under_way = std::make_shared<char>();
+                    under_way[{record.index_a, record.index_b}] = record.under_way;
+                } else if (const auto first = under_way.find({SpriteId(record.index_b), record.index_a});
+                           first != under_way.end()) {
+                    record.waits_for = first->second;
+                    record.waits_until = tick + (rate + 9) / 10;
+                }
+            }
             wait_for_turn(data(one.sprite->state.owner).waiting.collisions, std::move(record));
         }
     begun.clear();

@@ -157,24 +157,4 @@ void SpriteWorld::World::cover(Sprite& sprite) {
     know_frame_size(sprite);
 }
 
-GfxSpriteUpdate SpriteWorld::World::display(const Sprite& sprite) const {
-    const SpriteState& state = sprite.state;
-    const Transform at = transform(sprite);
-    const Place origin = sprite.origin();
-    GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
-    update.alpha = float(state.alpha);
-    update.scale = Point2F{float(state.scale_x), float(state.scale_y)};
-    update.rotation = float(at.angle);
-    update.rotate_origin = Point2F{float(state.rotate_origin.x), float(state.rotate_origin.y)};
-    update.flip_x = state.flip_x;
-    update.flip_y = state.flip_y;
-    update.visible = state.visible && !(sprite.cover && sprite.cover->blinked_out);
-    update.frame = sprite.frame();
-    update.texture = sprite.image();
-    update.origin = Point2F{float(origin.x), float(origin.y)};
-    update.layer = state.layer;
-    update.elevation = float(state.elevation);
-    return update;
-}
-
 }  // namespace vorex

@@ -251,8 +251,7 @@ private:
                 return false;
             }
             case Command::DISABLE:
-                send(GfxCommand::DisableSprite{id});  // first, since who hears of it depends on the sprite's room
-                owner.disable_sprite(program, id);
+                if (const auto gone = owner.disable_sprite(program, id)) turn.send({*gone});
                 return false;
             case Command::EVENT: turn.fire_event(ask(step.text), id, {}, step.sync); return false;
             case Command::GOTO_PATTERN: {
@@ -300,24 +299,39 @@ private:
     const std::vector<PatternRunStep>& steps;
 };
 
+static bool is_due(const CollisionRecord& record, std::uint64_t tick) {
+    return record.waits_for.expired() || tick >= record.waits_until;
+}
+
 TurnRecords SpriteWorld::take_records(ProgramSlot program) {
     const std::scoped_lock held(lock);
-    return std::exchange(world->data(program).waiting, {});
+    TurnRecords& waiting = world->data(program).waiting;
+    TurnRecords due = std::exchange(waiting, {});
+    const auto later = std::ranges::stable_partition(
+        due.collisions, [&](const CollisionRecord& record) { return is_due(record, world->tick); });
+    waiting.collisions.assign(std::make_move_iterator(later.begin()), std::make_move_iterator(later.end()));
+    due.collisions.erase(later.begin(), later.end());
+    return due;
 }
 
 bool SpriteWorld::needs_turn(ProgramSlot program) {
     const std::scoped_lock held(lock);
     const ProgramData& data = world->data(program);
-    return !data.runs.empty() || !data.waiting.frames.empty() || !data.waiting.collisions.empty();
+    return !data.runs.empty() || !data.waiting.frames.empty() ||
+           std::ranges::any_of(data.waiting.collisions, [&](auto& one) { return is_due(one, world->tick); });
 }
 
 void SpriteWorld::take_turn(ProgramSlot program, ProgramTurn& turn) {
-    const TurnRecords records = take_records(program);
+    TurnRecords records = take_records(program);
     for (const FrameEvent& event : records.frames) {
         if (turn.stopped()) return;
         turn.fire_event(event.name, event.sprite, event.frame, false);
     }
-    if (!records.collisions.empty() && !turn.stopped()) turn.run_collision_handlers(records.collisions);
+    for (CollisionRecord& record : records.collisions) {
+        if (turn.stopped()) return;
+        turn.run_collision_handlers(record);
+        record.under_way.reset();
+    }
     std::vector<std::shared_ptr<PatternRun>> runs;
     {
         const std::scoped_lock held(lock);

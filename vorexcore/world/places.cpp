@@ -64,8 +64,4 @@ CollisionBox box_at(const Sprite& sprite, Place at) {
     return box;
 }
 
-Sprite::Told as_told(const Sprite& sprite, const Transform& at) {
-    return {float(at.x), float(at.y), float(at.angle), float(sprite.state.elevation)};
-}
-
 }  // namespace vorex

@@ -168,4 +168,10 @@ std::optional<GfxCommand::SetPolygon> SpriteWorld::set_polygon_record(SpriteId i
     return polygon_command(*sprite);
 }
 
+std::optional<GfxCommand::SetSpriteAlpha> SpriteWorld::polygon_alpha(SpriteId id) const {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find(id);
+    return sprite && sprite->is_polygon ? world->polygon_alpha(*sprite) : std::nullopt;
+}
+
 }  // namespace vorex

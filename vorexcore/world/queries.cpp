@@ -28,8 +28,8 @@ std::vector<SpriteId> SpriteWorld::all_that(Fits fits) const {
 template <class Answer>
 auto SpriteWorld::about(SpriteId id, Answer answer) const {
     const std::scoped_lock held(lock);
-    const Sprite* sprite = world->find(id);
-    return sprite ? std::optional(answer(*sprite)) : std::nullopt;
+    Sprite* sprite = world->find(id);
+    return sprite ? std::make_optional(answer(*sprite)) : std::nullopt;
 }
 
 std::optional<SpriteState> SpriteWorld::sprite_state(SpriteId id) const {
@@ -51,14 +51,27 @@ std::optional<Transform> SpriteWorld::world_transform(SpriteId id) const {
     return about(id, [](const Sprite& sprite) { return transform(sprite); });
 }
 
+SpriteWorld::Outline SpriteWorld::World::outline(const Sprite& sprite) const {
+    const Transform at = transform(sprite);
+    const Place origin = sprite.origin();
+    const double width = sprite.frame_size.x * sprite.state.scale_x,
+                 height = sprite.frame_size.y * sprite.state.scale_y;
+    return {{at.x - origin.x * width, at.y - origin.y * height, width, height, sprite.state.visible},
+            sprite.image(),
+            sprite.frame(),
+            sprite.bbox()};
+}
+
 std::optional<SpriteWorld::PlacedBox> SpriteWorld::placed_box(SpriteId id) const {
-    return about(id, [](const Sprite& sprite) {
-        const Transform at = transform(sprite);
-        const Place origin = sprite.origin();
-        const double width = sprite.frame_size.x * sprite.state.scale_x,
-                     height = sprite.frame_size.y * sprite.state.scale_y;
-        return PlacedBox{at.x - origin.x * width, at.y - origin.y * height, width, height, sprite.state.visible};
-    });
+    return about(id, [this](const Sprite& sprite) { return world->outline(sprite).drawn; });
+}
+
+std::optional<SpriteWorld::Outline> SpriteWorld::outline(SpriteId id, std::uint64_t errand) const {
+    const std::scoped_lock held(lock);
+    if (const Sprite* sprite = world->find(id)) return world->outline(*sprite);
+    const auto gone = world->removed.find(id);
+    if (gone == world->removed.end() || (errand && gone->second.errand == errand)) return {};
+    return gone->second.outline;
 }
 
 std::optional<Place> SpriteWorld::natural_size(SpriteId id) const {
@@ -75,39 +88,15 @@ std::optional<Audience> SpriteWorld::sprite_audience(SpriteId id) const {
 }
 
 std::optional<GfxSpriteUpdate> SpriteWorld::display_record(SpriteId id) const {
-    return about(id, [this](const Sprite& sprite) { return world->display(sprite); });
+    return about(id, [this](Sprite& sprite) { return world->display(sprite); });
 }
 
 std::optional<GfxCommand::SetSprite> SpriteWorld::set_sprite_record(SpriteId id) const {
-    return about(id, [this, id](const Sprite& sprite) {
-        const GfxSpriteUpdate look = world->display(sprite);
-        GfxCommand::SetSprite command{
-            .id = id, .x = look.x, .y = look.y, .texture = *look.texture, .frame = look.frame};
-        command.alpha = look.alpha;
-        command.scale = look.scale;
-        command.rotate = look.rotation;
-        command.rotate_origin = look.rotate_origin;
-        command.flip_x = *look.flip_x;
-        command.flip_y = *look.flip_y;
-        command.layer = look.layer;
-        command.z_order = sprite.state.z_order;
-        command.visible = *look.visible;
-        command.solid = sprite.state.solidity == Solidity::SOLID;
-        if (auto& box = sprite.bbox())
-            command.bbox = Rect4F{float((*box)[0]), float((*box)[1]), float((*box)[2]), float((*box)[3])};
-        command.elevation = look.elevation;
-        command.origin = look.origin;
-        return command;
-    });
+    return about(id, [this](Sprite& sprite) { return world->whole(sprite); });
 }
 
 std::optional<GfxCommand::SetSpriteShader> SpriteWorld::sprite_shader(SpriteId id) const {
-    const std::scoped_lock held(lock);
-    const Sprite* sprite = world->find(id);
-    if (!sprite || !sprite->shader()) return {};
-    GfxCommand::SetSpriteShader command = *sprite->shader();
-    command.id = id;
-    return command;
+    return about(id, [this](Sprite& sprite) { return world->worn_shader(sprite); }).value_or(std::nullopt);
 }
 
 std::size_t SpriteWorld::sprite_count() const {

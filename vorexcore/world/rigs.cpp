@@ -136,7 +136,7 @@ struct RigReader {
         if (node.pin) state.pin = SpritePin{{at.x, at.y}, *node.pin};
         if (node.limit) state.limit = SpriteLimit{*node.limit, {state.x, state.y}};
         world.set_up(sprite);
-        sprite.unsent = true;
+        sprite.look_changed = true;
         for (const std::string& name : node.behaviors)
             world.attach(sprite, name, world.behavior(program, upper_case(name)), {});
         if (node.pattern) world.start_run(sprite, world.pattern(program, upper_case(*node.pattern)), {});

@@ -68,7 +68,7 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
     return scene;
 }
 
-SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before) {
+SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand) {
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
@@ -80,14 +80,15 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
         if (kept.contains(id)) {
             world->end_run(sprite);
         } else {
-            end.removed.emplace_back(id, audience_of(sprite));
-            world->remove(sprite);
+            end.gone.push_back({id});
+            world->remove(sprite, errand);
         }
     }
     const std::uint64_t passed = world->tick - before.tick;
     for (const SavedSprite& saved : before.sprites) {
         if (!world->may_change(program, saved.id)) continue;  // somebody else has taken the number meanwhile
         Sprite* there = world->find(saved.id);
+        if (there && there->state.room != saved.state.room) end.gone.push_back({saved.id});
         Sprite& sprite = there ? *there : world->create(program, saved.id);
         if (sprite.parent) std::erase(sprite.parent->children, &sprite);
         sprite.parent = nullptr;

@@ -133,7 +133,8 @@ struct ImageInfo {
     std::vector<std::pair<std::string, Boxes>> slices;
 };
 
-/// One call of collision handlers: `handlers` run in their order, all with these values.
+/// One call of collision handlers: `handlers` run in their order, all with these values. Where another program has an
+/// ONCOLLISION for the same meeting, an AFTERCOLLISION waits until that has run, but not for long.
 struct CollisionRecord {
     SpriteId index_a = 0;
     std::int64_t index_b = -1;  // -1: a boundary
@@ -141,6 +142,9 @@ struct CollisionRecord {
     Edge edge = Edge::TOP;
     double impact_vx = 0, impact_vy = 0;
     std::vector<std::string> handlers;
+    std::shared_ptr<void> under_way;  // of an ONCOLLISION: let go when its handlers have run, or never will
+    std::weak_ptr<void> waits_for;
+    std::uint64_t waits_until = 0;  // at the latest, the tick
 };
 
 /// An EVENTSON frame came up: the event `name` is fired with the sprite and the frame.
@@ -150,14 +154,14 @@ struct FrameEvent {
     std::uint32_t frame = 0;
 };
 
-/// Who hears of a sprite: its owner, and when it is synced, the players in its room.
+/// Who hears of a sprite: of the players in its room its owner, and when it is synced, all.
 struct Audience {
     ProgramSlot owner = 0;
     bool synced = false;
     std::string room;  // "" and "_global": every room
 
     bool reaches(ProgramSlot player, std::string_view player_room) const {
-        return owner == player || (synced && in_room(room, player_room));
+        return (synced || owner == player) && in_room(room, player_room);
     }
     /// Whether a sprite of that room can be seen from a player's.
     static bool in_room(std::string_view room, std::string_view player_room) {
@@ -175,7 +179,6 @@ struct StepResult {
         std::uint32_t audience;
         std::int32_t look;  // its place in `looks`; -1: nothing but the place has changed
         std::uint8_t layer;
-        bool appears;  // `EnableSprite` goes first
     };
     struct Removed {
         SpriteId id;

@@ -65,7 +65,9 @@ Sprite& SpriteWorld::World::create(ProgramSlot program, SpriteId id) {
     return sprite;
 }
 
-void SpriteWorld::World::remove(Sprite& sprite) {
+void SpriteWorld::World::remove(Sprite& sprite, std::uint64_t errand) {
+    removed.insert_or_assign(sprite.id, Removed{outline(sprite), tick, errand});
+    removed_at.emplace_back(tick, sprite.id);
     while (!sprite.children.empty()) link(*sprite.children.back(), nullptr, false);
     if (sprite.parent) std::erase(sprite.parent->children, &sprite);
     if (sprite.pattern) end_run(sprite);
@@ -77,6 +79,13 @@ void SpriteWorld::World::remove(Sprite& sprite) {
     if (auto* numbers = band(sprite.id)) numbers->set(sprite.id, false);
     reserved.erase(sprite.id);
     sprites.erase(SpriteId(sprite.id));
+}
+
+void SpriteWorld::World::forget_removed() {
+    for (; !removed_at.empty() && removed_at.front().first + rate < tick; removed_at.pop_front()) {
+        const auto one = removed.find(removed_at.front().second);
+        if (one != removed.end() && one->second.tick == removed_at.front().first) removed.erase(one);
+    }
 }
 
 /// Calls it for a sprite and all that hangs on it.
@@ -95,7 +104,7 @@ static void each_below(Sprite& top, Visit visit) {
 void SpriteWorld::World::touch(Sprite& sprite) {
     each_below(sprite, [this](Sprite& one) {
         // The step's older news may reach the players after the statement's, so the next step tells them again.
-        if (sending) one.look_changed = true;
+        if (sending) one.look_changed = true, one.for_all = one.for_all || one.parent;
         if (one.awake) {
             awake[one.awake_at].glides = false;
             return;
@@ -113,6 +122,11 @@ void SpriteWorld::World::place_in_grid(Sprite& sprite) {
         one.box = box_at(one, {at.x, at.y});
         grid.place(one, one.box);
     });
+}
+
+void SpriteWorld::World::tell_of_children(Sprite& sprite) {
+    if (sprite.children.empty()) return;
+    each_below(sprite, [&](Sprite& one) { one.for_all = one.for_all || &one != &sprite; });
 }
 
 void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
@@ -208,7 +222,8 @@ void SpriteWorld::World::set_up(Sprite& sprite) {
     if (find_image(sprite.state.image)) sprite.state.size = sprite.frame_size;
     place_in_grid(sprite);
     told(sprite);
-    sprite.told_shader = sprite.shader();
+    sprite.told_look.shader = sprite.shader();
+    tell_of_children(sprite);
     touch(sprite);
 }
 
@@ -221,23 +236,24 @@ bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::st
     sprite->state.frame = frame;
     sprite->state.size = {};
     world->move(*sprite, {x, y});
-    auto told_shader = sprite->told_shader;  // placing tells nothing of a shader
+    auto told_shader = sprite->told_look.shader;  // placing tells nothing of a shader
     world->set_up(*sprite);
-    sprite->told_shader = std::move(told_shader);
+    sprite->told_look.shader = std::move(told_shader);
     return true;
 }
 
-bool SpriteWorld::disable_sprite(ProgramSlot program, SpriteId id) {
+std::optional<GfxCommand::DisableSprite> SpriteWorld::disable_sprite(ProgramSlot program, SpriteId id,
+                                                                     std::uint64_t errand) {
     const std::scoped_lock held(lock);
     if (Sprite* sprite = world->find_for(program, id)) {
-        world->remove(*sprite);
-        return true;
+        world->remove(*sprite, errand);
+        return GfxCommand::DisableSprite{id};
     }
     const auto kept = world->reserved.find(id);
-    if (world->find(id) || kept == world->reserved.end() || kept->second != program) return false;
+    if (world->find(id) || kept == world->reserved.end() || kept->second != program) return {};
     world->own_numbers.set(id, false);
     world->reserved.erase(kept);
-    return true;
+    return GfxCommand::DisableSprite{id};
 }
 
 std::optional<SpriteId> SpriteWorld::spawn_particle(ProgramSlot program, const Particle& values) {
@@ -300,10 +316,11 @@ SpriteWorld::Change::~Change() {
     // Its own command tells of what has changed here, but not where a parent has taken it meanwhile.
     if (state->rotation != rotation) sprite->told.angle = float(transform(*sprite).angle);
     sprite->told.elevation = float(state->elevation);
-    if (state->shader.get() != shader) sprite->told_shader = state->shader;
+    if (state->shader.get() != shader) sprite->told_look.shader = state->shader;
     if (sprite->is_polygon) sprite->look_changed = true;  // no command tells of a polygon's pose
     world.world->know_frame_size(*sprite);
     world.world->place_in_grid(*sprite);
+    world.world->tell_of_children(*sprite);
     world.world->touch(*sprite);
 }
 
@@ -314,6 +331,7 @@ void SpriteWorld::World::move(Sprite& sprite, Place in_world) {
     sprite.swing.x = sprite.swing.y = 0;
     place_in_grid(sprite);
     if (!sprite.is_polygon) told(sprite);
+    tell_of_children(sprite);
     touch(sprite);
 }
 
@@ -376,7 +394,7 @@ bool SpriteWorld::set_room(ProgramSlot program, SpriteId id, bool synced, std::o
     if (!sprite) return false;
     SpriteState& state = sprite->state;
     if (synced) {
-        if (!state.synced || state.room != room.value_or("")) sprite->unsent = true;
+        if (!state.synced || state.room != room.value_or("")) sprite->look_changed = true;
         state.room = std::move(room).value_or("");
     }
     state.synced = synced;

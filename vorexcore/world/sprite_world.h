@@ -76,7 +76,11 @@ public:
     /// Puts an enabled sprite at a place in the world, with another image.
     bool update_placed_sprite(ProgramSlot program, SpriteId sprite, std::string image, double x, double y,
                               std::optional<std::uint32_t> frame);
-    bool disable_sprite(ProgramSlot program, SpriteId sprite);
+    /// Answers what players must be told. Nobody has that command before the sprite is gone, since telling them earlier
+    /// would leave it on their screens.
+    /// `errand`: the run of game code that asks for it.
+    std::optional<GfxCommand::DisableSprite> disable_sprite(ProgramSlot program, SpriteId sprite,
+                                                            std::uint64_t errand = 0);
 
     struct Particle {
         std::string image = {}, tag = {};
@@ -141,6 +145,16 @@ public:
     };
     /// The drawn rectangle, without rotation.
     std::optional<PlacedBox> placed_box(SpriteId sprite) const;
+    /// What queries of its place need.
+    struct Outline {
+        PlacedBox drawn;
+        std::string image;
+        std::optional<std::uint32_t> frame;
+        std::optional<std::array<double, 4>> bbox;  // as fractions of `drawn`
+    };
+    /// Or as it last was, for a second after anything but the errand that asks has removed it: nobody can know what
+    /// another program, thread or handler is about to remove.
+    std::optional<Outline> outline(SpriteId sprite, std::uint64_t errand) const;
     /// The unscaled size of its frame; none when unknown.
     std::optional<Place> natural_size(SpriteId sprite) const;
     std::optional<Audience> sprite_audience(SpriteId sprite) const;
@@ -149,6 +163,14 @@ public:
     std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite) const;
     /// The shader that it wears now, its own or a behaviour's.
     std::optional<GfxCommand::SetSpriteShader> sprite_shader(SpriteId sprite) const;
+
+    /// What players must hear when a statement has changed a sprite and tells of it with this command, and the room in
+    /// which they hear it. When threads change a sprite at the same time, whoever tells last tells how it is.
+    struct News {
+        std::string room;  // "": everyone
+        GfxCommand command;
+    };
+    std::vector<News> news(SpriteId sprite, GfxCommand command) const;
 
     std::size_t sprite_count() const;
     // Numbers in ascending order.
@@ -255,6 +277,8 @@ public:
     bool set_polygon_look(ProgramSlot program, SpriteId sprite, PolygonLook look);
     /// The polygon as it stands; none for any other sprite.
     std::optional<GfxCommand::SetPolygon> set_polygon_record(SpriteId sprite) const;
+    /// What must follow that, unless the polygon has always been opaque.
+    std::optional<GfxCommand::SetSpriteAlpha> polygon_alpha(SpriteId sprite) const;
 
     // ---- files ----
 
@@ -268,11 +292,11 @@ public:
     /// All that the program itself has in the world.
     std::shared_ptr<const SceneSnapshot> begin_scene(ProgramSlot program) const;
     struct SceneEnd {
-        std::vector<std::pair<SpriteId, Audience>> removed;
-        std::vector<SpriteId> restored;  // players get `EnableSprite` and `SetSprite` for each
+        std::vector<GfxCommand::DisableSprite> gone;  // from the world, or from the room where players have seen it
+        std::vector<SpriteId> restored;               // players get `EnableSprite` and `SetSprite` for each
     };
     /// Takes away what the program has made since and puts the rest back as it was.
-    SceneEnd end_scene(ProgramSlot program, const SceneSnapshot& before);
+    SceneEnd end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand = 0);
 
     // ---- a program's turn after a step ----
 

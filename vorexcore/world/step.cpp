@@ -27,7 +27,6 @@ std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) cons
     GfxCommand::SpriteStateUpdate moved;
     for (const Update& update : updates) {
         if (!seen[update.audience]) continue;
-        if (update.appears) all.push_back({GfxCommand::EnableSprite{update.id}});
         moved.updates.push_back(entry(update));
     }
     if (!moved.updates.empty()) all.push_back({std::move(moved)});
@@ -168,8 +167,9 @@ private:
             world.awake[sprite.awake_at].glides = false;  // the next step puts it to sleep
     }
 
-    /// Nothing but BVELOCITY moves it.
+    /// Nothing but BVELOCITY moves it, and its place is all that players must hear.
     static bool keeps_velocity(const Sprite& sprite) {
+        if (sprite.is_polygon) return false;
         const auto is_nothing = [](const Vector& v) { return v.x == 0 && v.y == 0 && v.z == 0; };
         return is_nothing(sprite.momentum) && is_nothing(sprite.swing) && !sprite.exact && sprite.state.vz == 0 &&
                std::ranges::all_of(sprite.commands, [](const RunningCommand& command) {
@@ -227,16 +227,17 @@ private:
 
     // ---- what players hear ----
 
-    std::uint32_t audience(const SpriteState& state) {
+    std::uint32_t audience(const SpriteState& state, bool for_all = false) {
+        const bool synced = state.synced || for_all;
         const auto same = [&](const Audience& one) {
-            return one.owner == state.owner && one.synced == state.synced && one.room == state.room;
+            return one.owner == state.owner && one.synced == synced && one.room == state.room;
         };
         auto& all = result.audiences;
         if (last_audience < all.size() && same(all[last_audience])) return last_audience;
         for (const std::uint32_t at : by_owner[state.owner])
             if (same(all[at])) return last_audience = at;
         last_audience = std::uint32_t(all.size());
-        all.push_back({state.owner, state.synced, state.room});
+        all.push_back({state.owner, synced, state.room});
         by_owner[state.owner].push_back(last_audience);
         return last_audience;
     }
@@ -245,41 +246,44 @@ private:
 
     void tell(Sprite& sprite) {
         const SpriteState& state = sprite.state;
-        const Sprite::Told now = as_told(sprite, transform(sprite));
-        const bool looks_new = sprite.look_changed || sprite.unsent || now.angle != sprite.told.angle ||
-                               now.elevation != sprite.told.elevation;
-        const bool seen = is_seen(state);
-        if (seen && sprite.is_polygon && (looks_new || now != sprite.told)) {
-            result.others.push_back({polygon_command(sprite), audience(state)});
-            sprite.told = now;
-        } else if (seen && (looks_new || now != sprite.told)) {
-            StepResult::Update update{sprite.id, now.x, now.y, audience(state), -1, state.layer, sprite.appears};
-            if (looks_new) {
-                update.look = std::int32_t(result.looks.size());
-                result.looks.push_back(world.display(sprite));
-            }
-            result.updates.push_back(update);
-            sprite.told = now;
+        const Told now = told_of(sprite, transform(sprite));
+        const bool looks_new =
+            sprite.look_changed || now.angle != sprite.told.angle || now.elevation != sprite.told.elevation;
+        const bool for_all = std::exchange(sprite.for_all, false);
+        sprite.look_changed = false;
+        if ((!looks_new && now == sprite.told) || !(for_all || is_seen(state))) return;
+        sprite.told = now;
+        if (sprite.is_polygon) return tell_polygon(sprite);
+        StepResult::Update update{sprite.id, now.x, now.y, audience(state, for_all), -1, state.layer};
+        if (looks_new) {
+            update.look = std::int32_t(result.looks.size());
+            result.looks.push_back(world.display(sprite));
         }
-        sprite.look_changed = sprite.unsent = sprite.appears = false;
+        result.updates.push_back(update);
+    }
+    void tell_polygon(Sprite& sprite) {
+        const std::uint32_t who = audience(sprite.state);
+        result.others.push_back({polygon_command(sprite), who});
+        if (const auto alpha = world.polygon_alpha(sprite)) result.others.push_back({*alpha, who});
+        if (!*world.display(sprite).visible) result.others.push_back({GfxCommand::HideSprite{sprite.id}, who});
     }
     /// Of a steady sprite, of which nothing else can have changed.
     void tell_place(Sprite& sprite) {
         const SpriteState& state = sprite.state;
         const float x = float(state.x), y = float(state.y);
         if ((x == sprite.told.x && y == sprite.told.y) || !is_seen(state)) return;
-        result.updates.push_back({sprite.id, x, y, audience(state), -1, state.layer, false});
+        result.updates.push_back({sprite.id, x, y, audience(state), -1, state.layer});
         sprite.told.x = x;
         sprite.told.y = y;
     }
     void tell_shaders(Sprite& sprite) {
         if (!is_seen(sprite.state)) return;
-        if (sprite.shader() != sprite.told_shader) {
+        if (sprite.shader() != sprite.told_look.shader) {
             GfxCommand::SetSpriteShader command;
             if (sprite.shader()) command = *sprite.shader();
             command.id = sprite.id;
             result.others.push_back({std::move(command), audience(sprite.state)});
-            sprite.told_shader = sprite.shader();
+            sprite.told_look.shader = sprite.shader();
         }
         if (!sprite.cover || !sprite.cover->shader) return;
         for (const RunningCommand& command : sprite.commands) {
@@ -311,6 +315,7 @@ void SpriteWorld::step(const std::function<void(const StepResult&)>& send) {
     result.clear();
     world->sending = false;  // the last `send` may have failed
     result.tick = ++world->tick;
+    world->forget_removed();
     if (!world->awake.empty()) World::Step(*world, result).run();
     world->move_shapes();
     world->sending = !result.updates.empty();

@@ -23,7 +23,7 @@ public:
                             bool sync) = 0;
     /// How often an event has been fired so far, with or without a handler.
     virtual std::uint64_t times_fired(const std::string& event) const = 0;
-    virtual void run_collision_handlers(std::span<const CollisionRecord> records) = 0;
+    virtual void run_collision_handlers(const CollisionRecord& record) = 0;
     virtual void run_render_callbacks() = 0;
 
     /// Works out a value of a pattern step for a sprite.

@@ -4,6 +4,7 @@
 #include <array>
 #include <bitset>
 #include <cmath>
+#include <deque>
 #include <limits>
 #include <list>
 #include <map>
@@ -13,6 +14,7 @@
 #include "vorexcore/world/grid.h"
 #include "vorexcore/world/running.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/told.h"
 
 namespace vorex {
 
@@ -91,13 +93,11 @@ struct alignas(64) Sprite {
     bool exact = false;    // VELOCITY: the next step moves it by the momentum alone
     bool pulled = false;   // a constraint moved something in the last step
     bool is_polygon = false;
-    bool look_changed = false, unsent = false, appears = false;
-    bool steady = false;  // it glides, and each step moves it as far as the last one
+    bool look_changed = false;  // in more than its place, of which players haven't heard
+    bool for_all = false;       // a statement is behind its last change, of which its room hears even without SYNC
+    bool steady = false;        // it glides, and each step moves it as far as the last one
     CollisionBox box;
-    struct Told {
-        float x = 0, y = 0, angle = 0, elevation = 0;
-        bool operator==(const Told&) const = default;
-    } told;                    // what players know
+    Told told;
     std::size_t awake_at = 0;  // its place among those
     SpriteState state;         // its own values; the velocity is the last step's
 
@@ -125,7 +125,7 @@ struct alignas(64) Sprite {
     std::uint64_t held_in = 0;  // the last step in which solid things have had their say
     Vector passed_over;         // the acceleration that an exact step has left out, which queries read all the same
     std::vector<Contact> contacts;
-    std::shared_ptr<const GfxCommand::SetSpriteShader> told_shader;
+    ToldLook told_look;
 
     std::span<RunningCommand> commands_of(const Attachment& attachment);
     bool done(const Attachment& attachment);
@@ -202,7 +202,10 @@ inline double within_floats(double value) {
 }
 /// The same for its place and all that adds up in it from step to step.
 void keep_finite(Sprite& sprite);
-Sprite::Told as_told(const Sprite& sprite, const Transform& at);
+
+// ---- told.cpp ----
+
+Told told_of(const Sprite& sprite, const Transform& at);
 
 // ---- polygons.cpp, colliders.cpp ----
 
@@ -227,6 +230,13 @@ struct SpriteWorld::World {
 
     std::unordered_map<SpriteId, Sprite> sprites;
     std::unordered_map<SpriteId, ProgramSlot> reserved;
+    struct Removed {
+        Outline outline;
+        std::uint64_t tick, errand;
+    };
+    std::unordered_map<SpriteId, Removed> removed;              // in the last second
+    std::deque<std::pair<std::uint64_t, SpriteId>> removed_at;  // by tick
+    void forget_removed();
     TakenNumbers own_numbers{0, first_particle}, particle_numbers{first_particle, first_local};
     TakenNumbers* band(SpriteId id);
     struct Awake {
@@ -264,18 +274,20 @@ struct SpriteWorld::World {
     bool may_change(ProgramSlot program, SpriteId id) const;
     ProgramData& data(ProgramSlot program);
     Sprite& create(ProgramSlot program, SpriteId id);
-    void remove(Sprite& sprite);
+    void remove(Sprite& sprite, std::uint64_t errand = 0);
     /// Something changed it: it takes part in the next step, with all that hangs on it.
     void touch(Sprite& sprite);
     /// After anything that moves its box.
     void place_in_grid(Sprite& sprite);
+    /// A statement has moved or turned it, and its command says nothing of what hangs on it.
+    void tell_of_children(Sprite& sprite);
     void link(Sprite& child, Sprite* parent, bool rigid);
     /// MOVE SPRITE.
     void move(Sprite& sprite, Place in_world);
     /// After a new record was filled in.
     void set_up(Sprite& sprite);
     /// Players have heard where it is and how it is turned.
-    void told(Sprite& sprite) { sprite.told = as_told(sprite, transform(sprite)); }
+    void told(Sprite& sprite) { sprite.told = told_of(sprite, transform(sprite)); }
 
     // ---- images: images.cpp ----
     const Image* find_image(std::string_view name) const;
@@ -314,6 +326,7 @@ struct SpriteWorld::World {
     void boundaries_changed();
 
     // ---- queries.cpp ----
+    Outline outline(const Sprite& sprite) const;
     std::vector<SpriteId> sorted_ids() const;
 
     // ---- behaviours: behaviors.cpp ----
@@ -358,7 +371,12 @@ struct SpriteWorld::World {
     // ---- looks: looks.cpp ----
     void run_looks(Sprite& sprite);
     void cover(Sprite& sprite);
-    GfxSpriteUpdate display(const Sprite& sprite) const;
+
+    // ---- how players see a sprite: told.cpp ----
+    GfxSpriteUpdate display(Sprite& sprite) const;
+    GfxCommand::SetSprite whole(Sprite& sprite) const;
+    std::optional<GfxCommand::SetSpriteShader> worn_shader(const Sprite& sprite) const;
+    std::optional<GfxCommand::SetSpriteAlpha> polygon_alpha(Sprite& sprite) const;
 
     // ---- motion: motion.cpp ----
     void run_motion(Sprite& sprite);

@@ -223,7 +223,7 @@ void set_image(Call& call) {
 
 void free_image(Call& call) {
     const std::string name = call.text(N::name);
-    remove_own_sprites(call.program, call.program.world->sprites_with_image(name));
+    remove_own_sprites(call.context, call.program.world->sprites_with_image(name));
     forget_image(call.context, name);
     send_graphics(call, C::FreeTexture{name});
 }
@@ -255,10 +255,11 @@ void forget_image(ExecContext& context, const std::string& name) {
     program.world->forget_image(name, program.slot);
 }
 
-void remove_own_sprites(Program& program, std::span<const SpriteId> sprites) {
+void remove_own_sprites(const ExecContext& context, std::span<const SpriteId> sprites) {
+    const Program& program = context.program;
     for (const SpriteId sprite : sprites)
-        if (program.world->disable_sprite(program.slot, sprite))
-            (void)program.graphics->send(C::DisableSprite{sprite});  // a lost screen shows at the command that follows
+        if (const auto gone = program.world->disable_sprite(program.slot, sprite, context.errand))
+            (void)program.graphics->send({*gone});  // a lost screen shows at the command that follows
 }
 
 const std::span<const Statement> image_statements = rows;

@@ -20,6 +20,6 @@ inline std::uint32_t pixels_between(std::int32_t one, std::int32_t other) {
 void forget_image(ExecContext& context, const std::string& name);
 
 /// Disables those of the sprites that the program may change, and leaves the others alone.
-void remove_own_sprites(Program& program, std::span<const SpriteId> sprites);
+void remove_own_sprites(const ExecContext& context, std::span<const SpriteId> sprites);
 
 }  // namespace vorex

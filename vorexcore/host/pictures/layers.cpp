@@ -135,7 +135,7 @@ void free_layer(Call& call) {
         call.refuse(Report::layer_zero_freed);
         return;
     }
-    remove_own_sprites(call.program, call.program.world->sprites_on_layer(*layer));
+    remove_own_sprites(call.context, call.program.world->sprites_on_layer(*layer));
     if (send_layer_command(call, C::FreeLayer{*layer})) set_view_offset(call.program, *layer, 0, 0);
 }
 

@@ -96,8 +96,9 @@ void send_sprite(Call& call, SpriteId particle) {
 
 void send_polygon(Call& call, SpriteId particle, const SpriteSettings& settings) {
     auto command = call.program.world->set_polygon_record(particle);
-    if (command && send_graphics(call, {*std::move(command)}) && call.given(N::shader))
-        apply_shader(call, particle, settings);
+    if (!command || !send_graphics(call, {*std::move(command)})) return;
+    if (const auto alpha = call.program.world->polygon_alpha(particle); alpha && !send_graphics(call, {*alpha})) return;
+    if (call.given(N::shader)) apply_shader(call, particle, settings);
 }
 
 void emit_particle(Call& call) {

@@ -40,7 +40,9 @@ bool send_polygon(Call& call, SpriteId polygon, bool is_new) {
     auto command = call.program.world->set_polygon_record(polygon);
     if (!command || (!is_new && command->vertices.size() < 3)) return true;
     if (!call.given(N::layer)) command->layer.reset();
-    return send_graphics(call, {*std::move(command)});
+    if (!send_graphics(call, {*std::move(command)})) return false;
+    const auto alpha = call.program.world->polygon_alpha(polygon);
+    return !alpha || send_graphics(call, {*alpha});
 }
 
 void set_polygon(Call& call) {
@@ -91,8 +93,8 @@ void show_polygon(Call& call) {
 void destroy_polygon(Call& call) {
     const auto polygon = read_polygon_number(call, N::id);
     if (!polygon) return;
-    call.program.world->disable_sprite(call.program.slot, *polygon);
-    send_graphics(call, {C::DisableSprite{*polygon}});
+    const auto gone = call.program.world->disable_sprite(call.program.slot, *polygon, call.context.errand);
+    send_graphics(call, {gone.value_or(C::DisableSprite{*polygon})});
 }
 
 constexpr Statement rows[] = {

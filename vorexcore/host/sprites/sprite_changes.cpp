@@ -151,13 +151,16 @@ bool apply_shader(Call& call, SpriteId sprite, const SpriteSettings& settings) {
     if (!settings.shader) return true;
     C::SetSpriteShader command = *settings.shader;
     command.id = sprite;
-    const auto kept = command.shader ? std::make_shared<const C::SetSpriteShader>(command) : nullptr;
+    // The world changes first: a player who joins meanwhile is told of it as it is there.
+    auto shader = command.shader ? std::make_shared<const C::SetSpriteShader>(command) : nullptr;
+    const auto exchange = [&](SpriteState& state) { state.shader.swap(shader); };
+    call.program.world->change_sprite(call.program.slot, sprite, exchange);
     if (settings.target != Target::sprite) {
         if (!send_graphics(call, {std::move(command)})) return false;
     } else if (const auto set = call.program.graphics->set_sprite_shader(std::move(command)); !set) {
+        call.program.world->change_sprite(call.program.slot, sprite, exchange);
         return call.refuse(set.error(), {}, "SET SPRITE SHADER");
     }
-    call.program.world->change_sprite(call.program.slot, sprite, [&](SpriteState& state) { state.shader = kept; });
     return true;
 }
 

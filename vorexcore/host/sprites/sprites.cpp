@@ -43,8 +43,8 @@ void enable_sprite(Call& call) {
 void disable_sprite(Call& call) {
     const auto sprite = call.own_sprite(N::id);
     if (!sprite) return;
-    call.program.world->disable_sprite(call.program.slot, *sprite);
-    send_graphics(call, {C::DisableSprite{*sprite}});
+    const auto gone = call.program.world->disable_sprite(call.program.slot, *sprite, call.context.errand);
+    send_graphics(call, {gone.value_or(C::DisableSprite{*sprite})});
 }
 
 template <bool visible>

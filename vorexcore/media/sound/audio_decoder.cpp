@@ -69,7 +69,9 @@ Result<Mp3Decoder> open_mp3(MemoryFile& file) {
     Mp3Decoder decoder(mpg123_new(nullptr, &error), mpg123_delete);
     if (!decoder) return failure(Report::lipsync_no_decoder, {mpg123_plain_strerror(error)});
     mpg123_param(decoder.get(), MPG123_ADD_FLAGS, MPG123_QUIET | MPG123_SKIP_ID3V2 | MPG123_FORCE_FLOAT, 0);
-    mpg123_param(decoder.get(), MPG123_RESYNC_LIMIT, -1, 0);  // however long the damage is
+    // In any large file something looks like a frame, so only one near the start makes it an MP3.
+    constexpr long first_frame_within = 4096;
+    mpg123_param(decoder.get(), MPG123_RESYNC_LIMIT, first_frame_within, 0);
     mpg123_replace_reader_handle(
         decoder.get(),
         [](void* from, void* to, std::size_t count) -> mpg123_ssize_t { return MemoryFile::of(from).read(to, count); },
@@ -86,6 +88,7 @@ Result<> decode_mp3(std::string_view bytes, Mixer& mixer) {
     int channels = 0, encoding = 0;
     if (mpg123_getformat(decoder.get(), &rate, &channels, &encoding) != MPG123_OK)
         return failure(Report::lipsync_format, {"it is no WAV, MP3, Ogg Vorbis or FLAC file"});
+    mpg123_param(decoder.get(), MPG123_RESYNC_LIMIT, -1, 0);  // damage is skipped, however long it is
 
     std::vector<float> samples(samples_at_once);
     for (;;) {

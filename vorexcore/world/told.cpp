@@ -1,0 +1,116 @@
+// How players see sprites, and what they must hear when a statement has changed one.
+#include "vorexcore/world/told.h"
+
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+using C = GfxCommand;
+
+Told told_of(const Sprite& sprite, const Transform& at) {
+    return {float(at.x), float(at.y), float(at.angle), float(sprite.state.elevation)};
+}
+
+GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
+    const SpriteState& state = sprite.state;
+    const Transform at = transform(sprite);
+    const Place origin = sprite.origin();
+    GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
+    update.alpha = float(state.alpha);
+    update.scale = Point2F{float(state.scale_x), float(state.scale_y)};
+    update.rotation = float(at.angle);
+    update.rotate_origin = Point2F{float(state.rotate_origin.x), float(state.rotate_origin.y)};
+    update.flip_x = state.flip_x;
+    update.flip_y = state.flip_y;
+    update.visible = state.visible && !(sprite.cover && sprite.cover->blinked_out);
+    update.frame = sprite.told_look.frame(sprite.frame(), 0);
+    update.texture = sprite.image();
+    update.origin = Point2F{float(origin.x), float(origin.y)};
+    update.layer = state.layer;
+    update.elevation = float(state.elevation);
+    return update;
+}
+
+C::SetSprite SpriteWorld::World::whole(Sprite& sprite) const {
+    const GfxSpriteUpdate look = display(sprite);
+    C::SetSprite command{.id = sprite.id, .x = look.x, .y = look.y, .texture = *look.texture, .frame = look.frame};
+    command.alpha = look.alpha;
+    command.scale = look.scale;
+    command.rotate = look.rotation;
+    command.rotate_origin = look.rotate_origin;
+    command.flip_x = *look.flip_x;
+    command.flip_y = *look.flip_y;
+    command.layer = look.layer;
+    command.z_order = sprite.told_look.z_order(sprite.state.z_order, 0);
+    command.visible = *look.visible;
+    command.solid = sprite.state.solidity == Solidity::SOLID;
+    std::optional<Rect4F> box;
+    if (const auto& part = sprite.bbox())
+        box = Rect4F{float((*part)[0]), float((*part)[1]), float((*part)[2]), float((*part)[3])};
+    command.bbox = sprite.told_look.bbox(box, {0, 0, 1, 1});
+    command.elevation = look.elevation;
+    command.origin = look.origin;
+    return command;
+}
+
+std::optional<C::SetSpriteShader> SpriteWorld::World::worn_shader(const Sprite& sprite) const {
+    if (!sprite.shader()) return {};
+    C::SetSpriteShader command = *sprite.shader();
+    command.id = sprite.id;
+    return command;
+}
+
+std::optional<C::SetSpriteAlpha> SpriteWorld::World::polygon_alpha(Sprite& sprite) const {
+    const double alpha = sprite.state.alpha;
+    const auto told = sprite.told_look.polygon_alpha(alpha == 1 ? std::nullopt : std::optional(float(alpha)), 1);
+    return told ? std::optional(C::SetSpriteAlpha{sprite.id, *told}) : std::nullopt;
+}
+
+// ---- what a statement tells ----
+
+/// Gives a command what the sprite is like now, where another thread of its program has changed it meanwhile.
+static void bring_up_to_date(C& command, const C::SetSprite& now) {
+    if (auto* move = command.value.get_if<C::MoveSprite>()) {
+        move->x = now.x, move->y = now.y;
+    } else if (command.value.is_any<C::ShowSprite, C::HideSprite>()) {
+        command = now.visible ? C(C::ShowSprite{now.id}) : C(C::HideSprite{now.id});
+    } else if (auto* fade = command.value.get_if<C::SetSpriteAlpha>()) {
+        fade->alpha = *now.alpha;
+    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
+        const auto take = [&](auto C::SetSprite::*member) {
+            if (set->*member) set->*member = now.*member;
+        };
+        set->x = now.x, set->y = now.y, set->texture = now.texture, set->visible = now.visible;
+        set->frame = now.frame;
+        set->flip_x = now.flip_x, set->flip_y = now.flip_y;
+        take(&C::SetSprite::alpha), take(&C::SetSprite::rotate);
+        take(&C::SetSprite::rotate_origin), take(&C::SetSprite::origin), take(&C::SetSprite::bbox);
+        take(&C::SetSprite::elevation), take(&C::SetSprite::layer), take(&C::SetSprite::z_order);
+        if (!set->scale_to) take(&C::SetSprite::scale);
+    }
+}
+
+std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find(id);
+    if (!sprite) {
+        if (command.value.is_any<C::EnableSprite, C::SetSprite, C::SpriteStateUpdate>())
+            return {};  // it has gone again
+        return {{"", std::move(command)}};
+    }
+    const std::string& room = sprite->state.room;
+    if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
+        update->updates = {world->display(*sprite)};
+        return {{room, std::move(command)}};
+    }
+    if (!command.value.get_if<C::DisableSprite>()) {
+        bring_up_to_date(command, world->whole(*sprite));
+        return {{room, std::move(command)}};
+    }
+    // The number has a new sprite already, or the same one is in another room now.
+    std::vector<News> all{{"", std::move(command)}, {room, world->whole(*sprite)}};
+    if (auto shader = world->worn_shader(*sprite)) all.push_back({room, *std::move(shader)});
+    return all;
+}
+
+}  // namespace vorex
