@@ -64,6 +64,8 @@ TEST_F(EventsTest, WhatMustNotBeCutShortPutsOffTheEnd) {
     register_event(context, "save", {"SAVE"}, true);
     auto unfinished = program.put_off_end();
     fire_event(context, "save", {}, std::shared_ptr<bool>(new bool(false), end));
+    wait_for([&] { return runs == 1; });
+    stop_threads(program);
     program.kill();
     EXPECT_TRUE(program.is_ending());
     EXPECT_FALSE(program.put_off_end()) << "it is too late for more";

@@ -272,12 +272,16 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
     };
     auto firing = std::make_shared<Firing>(std::move(target), std::move(arguments), handler->callback.receiver,
                                            std::move(run), std::move(finished));
-    program.threads->start(handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
-                           [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
-                               firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
-                               go_on_after_end(own);
-                               if (firing->finished) *firing->finished = !own.stopped();
-                           });
+    // A handler that somebody wants to see run to its end does that, even if the game stops all threads.
+    const auto how = firing->finished ? ThreadTable::Stop::when_asked : ThreadTable::Stop::at_next_statement;
+    program.threads->start(
+        handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
+        [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
+            firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
+            go_on_after_end(own);
+            if (firing->finished) *firing->finished = !own.stopped();
+        },
+        how);
 }
 
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments) {
