@@ -9,7 +9,7 @@ namespace vorex {
 using AudioBackend = MediaBackend<AudioCommand, AudioEvent>;
 using AudioChannel = PlayerChannel<AudioCommand, AudioEvent>;
 
-/// Whether a client's event is the answer to this command and no other: by its kind, and by the name in both.
+/// Whether a client's event can be the answer to this command. Programs wait only for a song's length and position.
 bool answers(const AudioCommand& request, const AudioEvent& event);
 
 }  // namespace vorex

@@ -6,7 +6,6 @@
 #include <limits>
 #include <mutex>
 #include <optional>
-#include <string_view>
 #include <vector>
 
 #include "vorexchannel/wait.h"
@@ -22,7 +21,6 @@ enum class ChannelError : std::uint8_t {
     Empty,  // still open; the time is up if there was one
     Stopped,
 };
-std::string_view to_text(ChannelError error);
 
 template <class Message>
 struct Received {

@@ -123,12 +123,21 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     if (line.empty()) return "END";
     if ((unknown || trim(before).empty()) && std::ranges::count(bounds, first == "ELSE" ? line : first)) return "END";
     if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
+    const std::string done = capital_letters(trim(before)), left = capital_letters(rest);
+    if (done.ends_with("ELSE IF") || (done.ends_with("ELSE") && left.starts_with("IF "))) return "ELSEIF";
+    if (unknown || expected == "program") return "statement";
     if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
+    const auto expects = [&](std::string_view rule) { return expected.find(rule) != expected.npos; };
+    if (expects("EOI")) return {};
+    if (expects("not_expr") || expects("primary")) return "expression";
 
-    if (expected.find("postfix_op") == expected.npos || expected.find("EOI") != expected.npos) return {};
-    const bool ends = rest.empty() || rest.starts_with('\'');  // behind a whole value
-    if (std::ranges::count(before, '(') > std::ranges::count(before, ')')) return ends ? ")" : ",";
-    return ends ? "," : "EOI";
+    const bool unclosed = std::ranges::count(line, '(') > std::ranges::count(line, ')');
+    if ((first == "DIM" || first == "REDIM") && !unclosed && !has_word(left.substr(0, left.find(',')), "AS"))
+        return "AS";
+    if (unclosed && expects("param_mode")) return ")";
+    if (!expects("postfix_op")) return {};
+    if (std::ranges::count(before, '(') > std::ranges::count(before, ')')) return unclosed ? ")" : ",";
+    return rest.empty() || rest.starts_with('\'') ? "," : "EOI";  // behind a whole value
 }
 
 }  // namespace

@@ -41,7 +41,7 @@ constexpr Rule rewording_rows[] = {
      .has = {"not owned by this player"},
      .trim = "id",
      .open = "id",
-     .text = "That sprite ({id}) belongs to another player! Use `ME.SPRITES(n)` to access your own."},
+     .text = "That sprite ({id}) belongs to another player! `RESERVE SPRITE` gives you a free number."},
     {.has = {"requires a BASIC SUB, not native function"},
      .text = "I can only use a SUB you've defined for `{STATEMENT}` — `{last}` is a built-in function, not a SUB!"},
     {.match = "Undefined SUB for {kind}: {name}",
@@ -198,6 +198,12 @@ constexpr Rule parse_errors_rows[] = {
     {.has = {"left_paren|("},
      .text = "I was expecting an opening parenthesis here.",
      .tip = "Function calls need parentheses: `FUNCTION(args)`"},
+    {.has = {"ELSEIF"},
+     .text = "Another `IF` can't follow an `ELSE` in its line.",
+     .tip = "Write it over several lines, with `ELSEIF condition THEN` in one word and `END IF` at the end."},
+    {.has = {"AS"},
+     .text = "I need `AS` and a type here.",
+     .tip = "Say what a variable holds, and how many: `DIM scores(10) AS INTEGER`"},
     {.text = "I got confused by the syntax here.", .tip = "Double-check the spelling and structure of this line."},
 };
 

@@ -9,7 +9,7 @@ namespace vorex {
 using GraphicsBackend = MediaBackend<GfxCommand, GfxEvent>;
 using GfxChannel = PlayerChannel<GfxCommand, GfxEvent>;
 
-/// Whether a client's event is the answer to this command and no other: by its kind, and by the name in both.
+/// Whether a client's event can be the answer to this command. Programs wait only for a typed line.
 bool answers(const GfxCommand& request, const GfxEvent& event);
 
 /// What players are told when the host program sends a command: what concerns sprites, and of a batch only that.

@@ -14,7 +14,7 @@ struct Step {
         // The text. Each fails where it doesn't match.
         byte,         // one byte of a set
         character,    // one character that begins with a byte of a set
-        word,         // up to eight bytes
+        word,         // up to eight bytes; the target is the length of the keyword that they end, or 0
         span,         // as many bytes of a set as there are
         spaced_span,  // the same with blanks among them; blanks at the end are given back
         peek,         // a byte of a set comes next, and stays

@@ -155,7 +155,8 @@ private:
             case Item::sequence:
                 for (std::size_t i = 0; i < one.items.size(); ++i) {
                     if (i > 0 && setting.blanks) step({Step::blanks});
-                    emit(one.items[i], setting);
+                    const bool goes_on = !setting.blanks && i + 1 < one.items.size();  // not yet a whole word
+                    emit(one.items[i], {setting.blanks, setting.leaves, setting.names && !goes_on});
                 }
                 break;
             case Item::choice: emit_choice(one, setting); break;
@@ -189,7 +190,7 @@ private:
             case Item::ahead: emit_ahead(one, setting); break;
             case Item::absent: emit_absent(one, setting); break;
             case Item::literal:
-            case Item::any_case: emit_word(one); break;
+            case Item::any_case: emit_word(one, setting); break;
             case Item::start: step({Step::start}); break;
             case Item::rule:
                 if (const Rule& rule = known.rule(one.number);
@@ -232,10 +233,12 @@ private:
         return small(place->second);
     }
 
-    void emit_word(const Item& literal) {
+    void emit_word(const Item& literal, Setting setting) {
         for (std::size_t begin = 0; begin < literal.text.size(); begin += 8) {
             step({Step::word, word_number(literal, begin)});
         }
+        if (Survey::is_keyword(literal, setting))
+            code.steps.back().target = static_cast<std::uint32_t>(literal.text.size());
     }
 
     void emit_choice(const Item& choice, Setting setting) {

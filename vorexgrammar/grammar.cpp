@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <optional>
 #include <span>
 #include <stdexcept>
 
@@ -13,6 +14,9 @@ extern const std::string_view classic_grammar_file, basic2_grammar_file;
 namespace vorex {
 
 namespace {
+
+// Each costs another parse.
+constexpr std::size_t MOST_KEYWORDS = 32;
 
 // One; one or another; one, another, or a third.
 std::string listed(const Grammar& grammar, std::span<const RuleNumber> rules) {
@@ -79,16 +83,26 @@ std::string_view Grammar::rule_name(RuleNumber rule) const {
 RuleNumber Grammar::find_rule(std::string_view name) const { return static_cast<RuleNumber>(notation->find(name)); }
 const std::vector<Grammar::Label>& Grammar::labels() const { return notation->labels; }
 
-ParsedText Grammar::parse(RuleNumber start, std::string_view text) const {
+ParsedText Grammar::parse(RuleNumber start, std::string_view text, const IsName& is_name) const {
     if (text.size() > std::numeric_limits<std::uint32_t>::max() / 16) throw std::length_error("the text is too long");
     ParsedText parsed;
     parsed.source = text.data();
-    grammar::Match match = grammar::find_pairs(*pairs, start, text);
-    if (match.result == grammar::Match::matched) {
-        parsed.tokens.reset(match.tokens);
-        return parsed;
+    grammar::Words words{is_name, {}};
+    std::optional<grammar::Match> best;
+    for (;;) {
+        grammar::Match match = grammar::find_pairs(*pairs, start, text, words);
+        if (match.result == grammar::Match::matched) {
+            parsed.tokens.reset(match.tokens);
+            return parsed;
+        }
+        if (match.result == grammar::Match::missed) match = grammar::find_attempts(*attempts, start, text, words);
+        // Where no name may stand, the last name was a keyword: STEP2, though there is a variable step2.
+        if (best && match.place <= best->place) break;
+        best = std::move(match);
+        if (!best->last_name || words.keywords.size() == MOST_KEYWORDS) break;
+        words.keywords.push_back(*best->last_name);
     }
-    if (match.result == grammar::Match::missed) match = grammar::find_attempts(*attempts, start, text);
+    grammar::Match& match = *best;
 
     parsed.failure = std::make_unique<SyntaxError>();
     SyntaxError& error = *parsed.failure;

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <string>
@@ -147,6 +148,10 @@ private:
     std::unique_ptr<SyntaxError> failure;
 };
 
+/// Whether a word, in any case, is a name of the text's own. Such a word is never read as a shorter keyword that it
+/// begins with, unless the text makes sense in no other way.
+using IsName = std::function<bool(std::string_view word)>;
+
 class Grammar {
 public:
     /// What a labelled item of a rule becomes: an argument of the statement that it stands in. The notation is told in
@@ -176,7 +181,7 @@ public:
 
     /// Matches `text` from a rule that leaves a pair. The rule needn't reach the end of the text, unless it says so.
     /// Any number of threads may parse at once. Deep nesting ends in "call limit reached" and never in a full stack.
-    ParsedText parse(RuleNumber start, std::string_view text) const;
+    ParsedText parse(RuleNumber start, std::string_view text, const IsName& is_name = {}) const;
 
     std::size_t rule_count() const;
     std::string_view rule_name(RuleNumber rule) const;

@@ -94,7 +94,8 @@ private:
 template <Purpose purpose>
 class Machine {
 public:
-    Machine(const Code& code, std::string_view text) : code(code), text(text.size() + sizeof(std::uint64_t)) {
+    Machine(const Code& code, std::string_view text, const Words& names)
+        : code(code), text(text.size() + sizeof(std::uint64_t)), names(names) {
         std::memcpy(this->text.begin(), text.data(), text.size());
         std::replace(this->text.begin(), this->text.begin() + text.size(), END, BAD_BYTE);
         std::memset(this->text.begin() + text.size(), END, sizeof(std::uint64_t));
@@ -106,6 +107,23 @@ public:
 private:
     static constexpr bool pairs = purpose == Purpose::pairs;
     static constexpr std::size_t CALLS = pairs ? MAX_CALLS : MAX_CALLS + MORE_CALLS;
+
+    static bool in_word(unsigned char byte) {
+        return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z') || (byte >= '0' && byte <= '9') ||
+               byte == '_' || byte == '$';
+    }
+
+    // Whether a keyword that goes on is only how a name begins.
+    [[gnu::noinline]] bool in_name(const unsigned char* keyword, const unsigned char* end) {
+        if (!names.is_name || (keyword != text.begin() && in_word(keyword[-1]))) return false;
+        const auto place = static_cast<std::uint32_t>(keyword - text.begin());
+        while (in_word(*end)) ++end;
+        if (!names.is_name({reinterpret_cast<const char*>(keyword), static_cast<std::size_t>(end - keyword)}) ||
+            std::ranges::count(names.keywords, place))
+            return false;
+        last_name = std::max(last_name.value_or(0), place);
+        return true;
+    }
 
     const Memory* find(std::uint32_t place, std::int16_t number) const {
         for (std::uint32_t known = latest[place]; known; known = memories[known - 1].next) {
@@ -178,6 +196,8 @@ private:
 
     const Code& code;
     Store<unsigned char> text;
+    const Words& names;
+    std::optional<std::uint32_t> last_name;
     std::uint64_t limit;
     std::unique_ptr<std::uint32_t, Free> latest_held;
     std::uint32_t* latest = nullptr;  // for each place in the text the last of its memories, plus 1
@@ -267,6 +287,7 @@ Match Machine<purpose>::run(RuleNumber start) {
             case Step::word:
                 if (!begins(step.number)) goto failed;
                 at += words[step.number].size;
+                if (step.target != 0 && in_word(*at) && in_name(at - step.target, at)) goto failed;
                 continue;
             case Step::span:
                 while (comes(step.number)) ++at;
@@ -340,10 +361,14 @@ Match Machine<purpose>::run(RuleNumber start) {
                 continue;
             case Step::leave: leave(); continue;
             case Step::give_up:
-                return {Match::missed, nullptr, attempts.place, std::move(attempts.expected),
-                        std::move(attempts.unexpected)};
+                return {Match::missed,
+                        nullptr,
+                        attempts.place,
+                        std::move(attempts.expected),
+                        std::move(attempts.unexpected),
+                        last_name};
             case Step::finish: {
-                Match match{Match::matched, nullptr, place(), {}, {}};
+                Match match{Match::matched, nullptr, place(), {}, {}, {}};
                 if (pairs) {
                     tokens.resize(count);
                     match.tokens = tokens.release();
@@ -429,17 +454,17 @@ Match Machine<purpose>::run(RuleNumber start) {
         --choice;
     }
 too_deep:
-    return {Match::too_deep, nullptr, place(), {}, {}};
+    return {Match::too_deep, nullptr, place(), {}, {}, {}};
 }
 
 }  // namespace
 
-Match find_pairs(const Code& code, RuleNumber start, std::string_view text) {
-    return Machine<Purpose::pairs>(code, text).run(start);
+Match find_pairs(const Code& code, RuleNumber start, std::string_view text, const Words& words) {
+    return Machine<Purpose::pairs>(code, text, words).run(start);
 }
 
-Match find_attempts(const Code& code, RuleNumber start, std::string_view text) {
-    return Machine<Purpose::attempts>(code, text).run(start);
+Match find_attempts(const Code& code, RuleNumber start, std::string_view text, const Words& words) {
+    return Machine<Purpose::attempts>(code, text, words).run(start);
 }
 
 }  // namespace vorex::grammar

@@ -44,6 +44,8 @@ void Survey::find_firsts() {
     }
 }
 
+bool Survey::is_keyword(const Item& item, Setting setting) { return setting.names && item.kind == Item::any_case; }
+
 First Survey::first(int number, bool blanks) const {
     const Item& one = item(number);
     First result;
@@ -100,8 +102,9 @@ void Survey::find_classes() {
 }
 
 Setting Survey::inside(const Rule& one, Setting setting) const {
-    if (one.atomic) return {false, Leaves::nothing};
-    return {setting.blanks && !one.compound, setting.leaves};
+    const bool names = setting.names && one.name != "shader_body";  // a language of its own
+    if (one.atomic) return {false, Leaves::nothing, names};
+    return {setting.blanks && !one.compound, setting.leaves, names};
 }
 
 std::optional<ByteSet> Survey::single(int number, Setting setting, bool after_blanks, int depth) const {
@@ -111,7 +114,7 @@ std::optional<ByteSet> Survey::single(int number, Setting setting, bool after_bl
         case Item::one_of: return one.bytes;
         case Item::literal:
         case Item::any_case:
-            if (one.text.size() == 1) return first_of(one);
+            if (one.text.size() == 1 && !is_keyword(one, setting)) return first_of(one);
             return {};
         case Item::choice: {
             ByteSet all;

@@ -15,6 +15,7 @@ enum class Leaves : std::uint8_t { nothing, pairs, expected, unexpected };
 struct Setting {
     bool blanks;  // they are skipped between items
     Leaves leaves;
+    bool names = true;  // a keyword may turn out to be the beginning of a name
 
     auto operator<=>(const Setting&) const = default;
 };
@@ -38,6 +39,9 @@ public:
     Setting inside(const Rule& rule, Setting setting) const;
     /// Whether the rule leaves nothing itself, so that its items may be matched in other ways.
     bool hidden(const Rule& rule, Setting setting) const { return rule.silent || setting.leaves == Leaves::nothing; }
+
+    /// Whether the item is a word that mustn't be the beginning of a name.
+    static bool is_keyword(const Item& item, Setting setting);
 
     First first(int item, bool blanks) const;
     First first_of_rule(int rule) const { return firsts[static_cast<std::size_t>(rule)]; }

@@ -2,6 +2,7 @@
 
 #include "tests/exec/game.h"
 #include "tests/support/canned_server.h"
+#include "vorexcore/value/convert.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex {
@@ -10,7 +11,12 @@ namespace {
 
 FetchOutcome fetch(std::string_view url, std::string_view method, GameValue body = GameValue::unset(),
                    const GameValue& headers = {}) {
-    return http_fetch({.url = url, .method = method, .body = std::move(body), .headers = headers.get_if<Object>()}, {});
+    return http_fetch({.url = url,
+                       .method = method,
+                       .body = std::move(body),
+                       .headers = headers.get_if<Object>(),
+                       .small_names = true},
+                      {});
 }
 
 TEST(Fetch, SendsMethodHeadersAndBody) {
@@ -21,7 +27,10 @@ TEST(Fetch, SendsMethodHeadersAndBody) {
     const FetchOutcome missing = fetch(server.url + "a", "get");
     EXPECT_EQ(missing.status, 404);
     EXPECT_EQ(missing.text, "no such thing");
-    fetch(server.url, "POST", make_object({{"HP", 3}}), make_object({{"X-Key", "secret"}, {"x-key", "newer"}}));
+    GameValue body;
+    ASSERT_EQ(parse_json(R"({"ID": 1, "userId": 2})", body), std::nullopt);
+    body.as<Object>().set_any_case("HP", 3.0);
+    fetch(server.url, "POST", deep_copy(body), make_object({{"X-Key", "secret"}, {"x-key", "newer"}}));
     fetch(server.url, "put", "plain");
     EXPECT_EQ(fetch(server.url, "GET").text, "ä");
 
@@ -29,7 +38,7 @@ TEST(Fetch, SendsMethodHeadersAndBody) {
     EXPECT_THAT(server.requests[1], testing::StartsWith("POST / "));
     EXPECT_THAT(server.requests[1], HasSubstr("content-type: application/json\r\n"));
     EXPECT_THAT(server.requests[1], HasSubstr("x-key: newer\r\n"));
-    EXPECT_THAT(server.requests[1], testing::EndsWith("\r\n\r\n{\"HP\":3}"));
+    EXPECT_THAT(server.requests[1], testing::EndsWith("\r\n\r\n{\"ID\":1,\"hp\":3,\"userId\":2}"));
     EXPECT_THAT(server.requests[2], testing::StartsWith("PUT / "));
     EXPECT_THAT(server.requests[2], testing::Not(testing::ContainsRegex("[Cc]ontent-[Tt]ype")));
     EXPECT_THAT(server.requests[2], testing::EndsWith("\r\n\r\nplain"));

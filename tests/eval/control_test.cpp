@@ -100,6 +100,7 @@ END SELECT)";
         {chosen("8.5"), "STRING large"},
         {chosen("\"cat\""), "STRING letters"},
         {chosen("\"g\""), "STRING else"},
+        {"SELECT CASE 2\nCASE 1 : r = 1\nCASE 2 : r = 2\nr = r + 1\nCASE ELSE : r = 9\nEND SELECT", "FLOAT 3"},
         {"SELECT CASE 0.1 + 0.2\nCASE 0.3, Never()\nr = 1\nEND SELECT", "FLOAT 1"},
         {"SELECT CASE [1]\nCASE [1]\nr = 1\nCASE IS <> [1]\nr = 2\nEND SELECT", "FLOAT 2"},
         {"SELECT CASE \"b\"\nCASE IS < \"a\"\nr = 1\nCASE IS < \"c\"\nr = 2\nEND SELECT", "FLOAT 2"},

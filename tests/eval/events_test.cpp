@@ -121,6 +121,7 @@ TEST(Events, WhatIsRegisteredIsFoundAsACallWouldBe) {
              "FLOAT -2"},
             {"CALL EVENT all(0).Set() AS \"e\"\nEVENT \"e\" (3)\n" + wait, "ARRAY [3, 0]"},
             {"CALL THREAD all(0).n.Set(1) AS \"t\"", "1:1 CALL: Undefined SUB for CALL THREAD: SET"},
+            {"IF 1 THEN CALL EVENT Set() AS \"e\"\nEVENT \"e\" (3)\n" + wait, "FLOAT 3"},
             {"CALL EVENT Late() AS \"e\"\nIF 1 THEN\nSUB Late()\nCALL Set(4)\nEND SUB\nEND IF\nEVENT \"e\"\n" + wait,
              "FLOAT 4"},
             {"CALL THREAD Nobody() LOCAL AS \"t\"\nCALL THREAD Nobody() GUARD(HOST) AS \"t\"", "FLOAT 0"},

@@ -50,7 +50,9 @@ END IF)" + stay);
     Player ann(server, "Ann"), bob(server, "Bob");
     bob.await("Init");
     EXPECT_EQ(bob.await("Music"), R"({"cmd":"QueryMusicLength","song_name":"OTHER"})");
-    EXPECT_THAT(bob.hear(), EndsWith("0"));
+    bob.send(R"({"type":"audio","event":{"event":"MusicLength","song_name":"OTHER","length_ticks":960}})");
+    bob.await("QueryMusicPosition");
+    EXPECT_THAT(bob.hear(), EndsWith("960")) << "the program goes on without the second answer";
     bob.signal_host("go");
     for (Player* player : {&ann, &bob}) {
         player->await("Init");

@@ -174,7 +174,7 @@ TEST(Maps, AreWalkedRowByRow) {
     add_level(game);
     EXPECT_EQ(game.run(R"(
         CREATE MAP("maps/level.map.json") AS LAYER 3
-        texts$ = "" : tiles$ = "" : three = 3
+        texts$ = "" : tiles$ = "" : three = 3 : place = {far: 0}
         FOR MAPDATA LAYER 3 (99, 99)-(-5, 0) AS x, y, text$
           texts$ = texts$ + (x, y) + text$
         NEXT MAPDATA
@@ -183,7 +183,8 @@ TEST(Maps, AreWalkedRowByRow) {
           IF y = 1 THEN EXIT FOR
           FREE LAYER 3
         NEXT MAPDATA
-        FOR MAPDATA LAYER 259 (0, 0)-(1, 1) AS x, y, text$
+        place.far = 259
+        FOR MAPDATA LAYER place.far (0, 0)-(1, 1) AS x, y, text$
         NEXT MAPDATA)"),
               "FOR MAPDATA: layer 259 is out of range | Use a number from 0 to 255.");
     EXPECT_EQ(game["TEXTS$"], "(2, 0)door");

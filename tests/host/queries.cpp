@@ -30,13 +30,17 @@ TEST(Queries, EachProgramReadsItsOwnPlayer) {
              E::GamepadAxis{.id = 2, .axis = 1, .value = 0.5}})
         ann.program.input->apply(event);
     expect_answers(ann, {{"KEYDOWN(\"sPACE\")", "1"},
-                         {"INKEY$", "SPACE"},
+                         {"INKEY$ + INKEY$", "SpaceSpace"},
                          {"(MOUSEX, MOUSEY())", "(60, -900)"},
                          {"(MOUSEDOWN(), MOUSEDOWN(9), TAP())", "(0, 1, 0)"},
                          {"(DRAGX(), DRAGY(), TOUCHX())", "(0.25, -1, 60)"},
                          {"(SCREENWIDTH, REALHEIGHT, FPS)", "(200, 100, 59.8)"},
                          {"(JOYCONNECTED(), JOYCONNECTED(2), JOYCONNECTED(-1))", "(1, 1, 0)"},
                          {"(JOYAXIS(1, 2), JOYAXIS(4, 2), JOYBUTTON(14, 2), JOYBUTTON(14))", "(0.5, -1, 1, 0)"}});
+    for (const GfxEvent& event : std::initializer_list<GfxEvent>{E::KeyDown{"q"}, E::KeyUp{"q"}})
+        ann.program.input->apply(event);
+    EXPECT_EQ(ann.run("keys$ = INKEY$ + INKEY$\nDELAY 1\nkeys$ = keys$ + INKEY$"), "");
+    EXPECT_EQ(ann["KEYS$"], "qq") << "a tap is read until the program waits";
     for (TestBasic* other : {&bob, &host})
         expect_answers(*other, {{"(KEYDOWN(\"space\"), MOUSEX, TOUCHX(), JOYCONNECTED())", "(0, 0, -1, 0)"}});
 

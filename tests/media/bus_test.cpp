@@ -30,7 +30,6 @@ public:
         answers.erase(answers.begin());
         return answer;
     }
-    Result<GfxEvent> recv_event(const std::stop_token&) override { return Failure{"no client"}; }
 
     static std::string tag(const GfxCommand& command) { return std::string(C::cases[command.value.index()].name); }
 
@@ -158,9 +157,8 @@ TEST(Input, TellsWhatThePlayerDoes) {
     input.apply(E::KeyDown{"a", 0, 0});
     input.apply(E::KeyDown{"Left", 0, 0});
     EXPECT_TRUE(input.key_down("A"));
-    EXPECT_EQ(input.last_key(), "LEFT");
     input.apply(E::KeyUp{"LEFT", 0, 0});
-    EXPECT_EQ(input.last_key(), "A");
+    EXPECT_EQ(input.last_key().text, "Left");
 
     input.apply(E::MouseDown{9, 10, 20});
     input.apply(E::MouseMove{13, 24});
@@ -195,7 +193,7 @@ TEST(Input, AKeyEndsThePauseAndSoDoesAStop) {
     EXPECT_TRUE(input.wait_for_key(stop.get_token())) << "a tap that is over at once";
     player.events = {E::KeyDown{"x", 0, 0}};
     EXPECT_TRUE(input.wait_for_key(stop.get_token()));
-    EXPECT_EQ(input.last_key(), "");
+    EXPECT_EQ(input.last_key().text, "");
 
     std::jthread server([&] { stop.request_stop(); });
     EXPECT_FALSE(input.wait_for_key(stop.get_token())) << "the key is still held: nothing but the stop ends this";

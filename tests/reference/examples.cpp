@@ -12,6 +12,7 @@
 #include "vorexchannel/queue.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/media/sound/video_bus.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex::reference {
 namespace {
@@ -72,6 +73,19 @@ TEST_P(Examples, RunAndPrintWhatTheySay) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Keywords, Examples, testing::Range(0, Examples::shares));
+
+TEST(Keywords, ShowAPatternThatEndsItsWaitByAnEvent) {
+    const std::vector<KeywordEntry> entries = all_entries();
+    const auto pattern = std::ranges::find(entries, "PATTERN", &KeywordEntry::name);
+    ASSERT_NE(pattern, entries.end());
+    TestGame game;
+    std::filesystem::copy(source_folder() + "/tests/reference/game", game.folder(),
+                          std::filesystem::copy_options::recursive);
+    game.add_file("main.bas", pattern->examples.at(0));
+    EXPECT_EQ(game.run(**load_basic(game.folder())), "");
+    EXPECT_EQ(game.ticks(100), "");
+    EXPECT_FALSE(game.world().is_enabled(2)) << "the time would be up much later";
+}
 
 TEST(Keywords, NameTheParametersOfBuiltinsInVorexBasic2) {
     basic2::expect_outcomes({

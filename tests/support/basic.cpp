@@ -1,6 +1,7 @@
 #include "tests/support/basic.h"
 
 #include "vorexcore/eval/load.h"
+#include "vorexcore/eval/own_names.h"
 
 namespace vorex {
 namespace {
@@ -11,8 +12,7 @@ void equip_for_basic(Program& program, Surroundings surroundings) {
 }
 
 struct ParsedBasic : LoadedProgram {
-    explicit ParsedBasic(std::string given)
-        : text(std::move(given)), parsed(classic_grammar().parse(classic::program, text)) {}
+    explicit ParsedBasic(std::string given) : text(std::move(given)), parsed(parse_basic(classic::program, text)) {}
 
     LanguageKind language() const override { return LanguageKind::VorexBasic; }
     Run build(Program& program) const override {

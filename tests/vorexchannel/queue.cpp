@@ -16,10 +16,10 @@ TEST(Queue, DeliversWhatWasSentBeforeTheClose) {
     queue.send(std::make_unique<int>(1));
     queue.send(std::make_unique<int>(2));
     queue.close();
-    EXPECT_EQ(to_text(queue.send(nullptr)), "sending on a closed channel");
+    EXPECT_EQ(queue.send(nullptr), ChannelError::Send);
     EXPECT_EQ(**queue.receive(stop), 1);
     EXPECT_EQ(**queue.try_receive(), 2);
-    EXPECT_EQ(to_text(queue.receive(stop).error), "receiving on a closed channel");
+    EXPECT_EQ(queue.receive(stop).error, ChannelError::Receive);
 }
 
 TEST(Queue, RefusesWhenFull) {

@@ -50,7 +50,7 @@ TEST(FriendlyMessage, RewordsWhatItKnows) {
          "I tried to look up `.hp - expected an object but got INTEGER` but this variable isn't an object — it's a "
          "different type!"},
         {"Cannot modify sprite  7 : not owned by this player",
-         "That sprite (7) belongs to another player! Use `ME.SPRITES(n)` to access your own."},
+         "That sprite (7) belongs to another player! `RESERVE SPRITE` gives you a free number."},
         {"ON KEY requires a BASIC SUB, not native function: ABS",
          "I can only use a SUB you've defined for `ON KEY` — `ABS` is a built-in function, not a SUB!"},
         {"Undefined SUB for TIMER: Tick",
@@ -124,6 +124,12 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
          "Looks like a string isn't closed — missing a quote mark (`\"`)?"},
         {"3:13", "PRINT (1 + 2", after_value, "Looks like there's a missing closing parenthesis."},
         {"3:11", "x = MAX(1 2)", after_value, "I was expecting a comma here to separate values."},
+        {"3:9", "DIM a(10)", after_value, "I need `AS` and a type here."},
+        {"3:11", "IF (x = 1 THEN PRINT 2", after_value, "Looks like there's a missing closing parenthesis."},
+        {"3:5", "LET x = 5", "lvalue_postfix", "I don't recognize this as a valid statement."},
+        {"3:5", "x = ", "not_expr", "I was expecting a value or expression here."},
+        {"3:25", "IF a THEN b = 1 ELSE IF c THEN d = 2", "lvalue_postfix",
+         "Another `IF` can't follow an `ELSE` in its line."},
         {"3:13", "WHILE x < 3 THEN", after_value, "There's something unexpected at the end of this line."},
         {"3:16", "SET SPRITE 1, 2", after_value, "I was expecting a comma here to separate values."}};
     for (const auto& [place, code, expected, message] : cases)

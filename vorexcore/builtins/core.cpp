@@ -24,9 +24,12 @@ GameValue fetch(const Call& call) {
         return answer(0, "FETCH headers argument must be an Object of header names → values, got " +
                              std::string(kind_name(call[3])));
     const Shown url = call.text(0), method = call.text(1);
-    auto outcome = http_fetch(
-        {.url = url, .method = method, .body = call.count() > 2 ? call[2] : GameValue::unset(), .headers = headers},
-        call.context.stopping);
+    auto outcome = http_fetch({.url = url,
+                               .method = method,
+                               .body = call.count() > 2 ? call[2] : GameValue::unset(),
+                               .headers = headers,
+                               .small_names = call.context.program.language == LanguageKind::VorexBasic},
+                              call.context.stopping);
     return answer(outcome.status, std::move(outcome.text));
 }
 

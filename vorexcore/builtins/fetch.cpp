@@ -38,7 +38,7 @@ FetchOutcome http_fetch(const FetchRequest& request, const std::stop_token& stop
                       .redirects = web::Request::to_any,
                       .is_stopped = [&] { return stop.stop_requested(); }};
     if (request.body.kind() == Kind::ARRAY || request.body.kind() == Kind::OBJECT) {
-        sent.body = record::to_json(to_json(request.body));
+        sent.body = record::to_json(to_json(request.body, request.small_names));
         sent.headers.emplace_back("content-type", "application/json");
     } else if (request.body.is_set()) {
         sent.body = display(request.body);

@@ -20,6 +20,7 @@ struct FetchRequest {
     std::string_view url, method;
     GameValue body = GameValue::unset();  // lists and objects are sent as JSON
     const Object* headers = nullptr;
+    bool small_names = false;  // the body's names in capitals are sent in small letters
 };
 
 /// Asks and waits for the answer: at most 30 seconds, and no longer than until a stop. Only http and https are spoken.

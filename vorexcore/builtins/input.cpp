@@ -112,7 +112,10 @@ GameValue real_start(ExecContext& context) {
 }
 
 GameValue last_key(ExecContext& context) {
-    return context.program.graphics->has_window() ? input(context).last_key() : "";
+    if (!context.program.graphics->has_window()) return "";
+    InputState::Typed key = input(context).last_key();
+    context.set_at_wait = std::move(key.taken);  // a program may compare it several times in a round
+    return std::move(key.text);
 }
 
 /// In tenths, so that 59.8 doesn't read as 59.79999923706055.
@@ -164,7 +167,9 @@ constexpr Builtin rows[] = {
 };
 
 constexpr PseudoVariable variables[] = {
-    {"INKEY$", last_key, "The last key pressed, or an empty text.", "Input"},
+    {"INKEY$", last_key,
+     "The last key pressed, as it was typed, until the program has read it and then waits; else an empty text.",
+     "Input"},
     {"MOUSEX", [](ExecContext& context) -> GameValue { return input(context).pointer().x; },
      "Where the pointer is, across.", "Input"},
     {"MOUSEY", [](ExecContext& context) -> GameValue { return input(context).pointer().y; },

@@ -8,6 +8,7 @@
 
 #include "vorexcore/debug/evaluator.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/own_names.h"
 #include "vorexcore/eval/procedures.h"
 #include "vorexerror/trim.h"
 
@@ -91,7 +92,7 @@ Result<const PushedCode::Built*> PushedCode::build(Form form, std::string_view t
 
     const bool is_expression = form == Form::expression;
     const std::string source = is_expression ? std::string(trim(text)) : std::string(text) + '\n';
-    const ParsedText parsed = classic_grammar().parse(is_expression ? classic::expression : classic::program, source);
+    const ParsedText parsed = parse_basic(is_expression ? classic::expression : classic::program, source, &program);
     if (is_expression && (!parsed || trim(parsed.pair().text()) != source))
         return Failure{fmt::format("`{}` is not an expression", source)};
     if (!parsed) return Failure{parsed.error().text};

@@ -1,9 +1,12 @@
 #include "vorexcore/eval/imports.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/report.h"
 
 namespace vorex {
 namespace {
@@ -43,7 +46,9 @@ public:
             rest.remove_prefix(std::min(end + 1, rest.size()));
             ++number;
             if (const std::string_view statement = trim(line); is_import(statement)) {
-                TRY(add(TRY(find(path, TRY(imported_name(statement))))));
+                const Result<> added = import(path, statement);
+                if (!added && failed.line == 0) failed = {file, number};
+                TRY(added);
                 continue;
             }
             if (made.text.size() + line.size() > longest) return too_long;
@@ -57,8 +62,13 @@ public:
     }
 
     ProgramText made;
+    SourceLine failed{nullptr, 0};  // the innermost IMPORT that can't be followed
 
 private:
+    Result<> import(const std::string& importer, std::string_view statement) {
+        return add(TRY(find(importer, TRY(imported_name(statement)))));
+    }
+
     /// What a name in a file means: a path from that file's folder, with or without .bas, as any system writes it.
     Result<std::string> find(const std::string& importer, std::string_view name) const {
         std::string slashed(name);
@@ -84,7 +94,10 @@ private:
 
 Result<ProgramText> read_program(const fs::path& folder, std::string_view main_file) {
     Expansion expansion(folder);
-    TRY(expansion.add(std::string(main_file)));
+    if (const auto added = expansion.add(std::string(main_file)); !added) {
+        const auto& [file, line] = expansion.failed;
+        return Failure{import_error_text(added.error()) + (line ? fmt::format(" (`{}` line {})", *file, line) : "")};
+    }
     return std::move(expansion.made);
 }
 

@@ -29,8 +29,7 @@ struct ProgramText {
     std::vector<SourceLine> ends;   // the last line of each file, in the order in which the files end
 };
 
-/// Reads only files inside the folder; links count for where they lead. A failure names what is wrong, for
-/// import_error_text().
+/// Reads only files inside the folder; links count for where they lead. A failure is the report for the game's author.
 Result<ProgramText> read_program(const std::filesystem::path& folder, std::string_view main_file);
 
 }  // namespace vorex

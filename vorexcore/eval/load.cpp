@@ -4,6 +4,7 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/multiplayer.h"
+#include "vorexcore/eval/own_names.h"
 #include "vorexcore/eval/patterns.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/procedures.h"
@@ -20,7 +21,7 @@ class BasicProgram : public LoadedProgram, public std::enable_shared_from_this<B
 public:
     explicit BasicProgram(ProgramText source)
         : source(std::move(source)),
-          parsed(classic_grammar().parse(classic::program, this->source.text)),
+          parsed(parse_basic(classic::program, this->source.text)),
           block(parsed ? find_vorexnet_block(parsed.pair()) : std::nullopt) {}
 
     LanguageKind language() const override { return LanguageKind::VorexBasic; }
@@ -77,7 +78,7 @@ std::optional<std::string> open_block_report(const ProgramText& source, const So
         (text += line) += '\n';
         origins.push_back({*end.file, static_cast<std::uint32_t>(origins.size() + 1)});
     }
-    const ParsedText parsed = classic_grammar().parse(classic::program, text);
+    const ParsedText parsed = parse_basic(classic::program, text);
     if (parsed || parsed.error().position < text.size()) return {};
     origins.push_back({*end.file, end.line});  // the parser stops behind the last line
     return format_parse_error(parsed.error().text, origins,
@@ -103,7 +104,7 @@ std::string parse_report(const ProgramText& source, const SyntaxError& error) {
 Result<std::shared_ptr<const LoadedProgram>> load_basic(const std::filesystem::path& folder,
                                                         std::string_view main_file) {
     auto source = read_program(folder, main_file);
-    if (!source) return Failure{import_error_text(source.error())};
+    if (!source) return Failure{source.error()};
     auto loaded = std::make_shared<const BasicProgram>(*std::move(source));
     if (loaded->parsed) return loaded;
     return Failure{parse_report(loaded->source, loaded->parsed.error())};

@@ -5,6 +5,7 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/load.h"
+#include "vorexcore/eval/own_names.h"
 #include "vorexcore/eval/procedures.h"
 
 namespace vorex {
@@ -77,7 +78,7 @@ Result<std::shared_ptr<const Snippets::Built>> Snippets::build(std::string_view 
     if (const auto known = built.find(text); known != built.end()) return known->second;
 
     const std::string lines = std::string(text) + '\n';
-    const ParsedText parsed = classic_grammar().parse(classic::program, lines);
+    const ParsedText parsed = parse_basic(classic::program, lines, &program);
     if (!parsed) return Failure{parsed.error().text};
     const SourcePosition here = context.where();
     const std::vector<SourceLine> origins(std::ranges::count(lines, '\n'), {here.file, here.line});

@@ -125,6 +125,8 @@ public:
     /// Sleeps with this context let go, so that a debugger can look into it; false when stopped meanwhile. Anything
     /// else that may take long runs inside channel_blocking(), which lets it go as well.
     bool wait(std::chrono::nanoseconds time) { return channel_wait(time, stopping); }
+    /// Becomes true when this thread next waits, if there is one.
+    std::shared_ptr<std::atomic<bool>> set_at_wait;
     /// From another thread: calls `look` between two statements of this one, or while it waits.
     template <class Look>
     void visit(Look look) {
@@ -144,7 +146,10 @@ public:
         ~Running() override;
 
     private:
-        void lend() noexcept override { context.own.unlock(); }
+        void lend() noexcept override {
+            if (const auto flag = std::exchange(context.set_at_wait, nullptr)) *flag = true;
+            context.own.unlock();
+        }
         void take_back() noexcept override { context.own.lock(); }
         ExecContext& context;
     };

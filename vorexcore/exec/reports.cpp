@@ -146,7 +146,7 @@ constexpr Row rows[] = {
     {Report::sprite_region_option, "*", "REGION applies only to PUTIMAGE", {"PUTIMAGE draws immediately and can crop its source; a retained sprite is one quad with no source rect. To draw part of a sheet, cut it into frames (NEWIMAGE ... SPRITESHEET or LOADIMG ... AS SPRITESHEET) and pick one with FRAME."}},
     {Report::sprite_map_option, "*", "MAP applies only to PUTIMAGE", {"MAP stamps a grid of tiles in one call, and a sprite is a single quad. For a retained grid of tiles use TILEMAP to declare it and CREATE MAP to put it on a screen layer."}},
     {Report::sprite_not_enabled, "*", "sprite {0} is not enabled", {"Use ENABLE SPRITE n (or SET SPRITE n, x, y, ...) before referencing the sprite."}},
-    {Report::sprite_not_yours, "*", "Cannot modify sprite {0}: not owned by this player", {"Sprites are assigned to players in multiplayer mode. Use ME.SPRITES(n) to access your sprites."}},
+    {Report::sprite_not_yours, "*", "Cannot modify sprite {0}: not owned by this player", {"Sprites are assigned to players in multiplayer mode. RESERVE SPRITE gives you a free number."}},
     {Report::sprite_modified_missing, "SET SPRITE", "Sprite {0} doesn't exist yet — you can't modify it with just modifiers", {"Use `SET SPRITE id, x, y, \"image\"` first to create the sprite, then modify it"}},
     {Report::sprite_reset_missing, "SPRITE RESET", "Sprite {0} doesn't exist yet — you can't reset a sprite that hasn't been created", {"Use `SET SPRITE` to create the sprite first"}},
     {Report::sprite_bbox, "SET SPRITE", "BBOX expects a 2-D Range value like (x1,y1)-(x2,y2), got {0}", {"Pass a relative-0–1 Range, e.g. BBOX boxes(curFrame) from LOADIMG … SLICES, or use the 4-arg form BBOX(x1,y1,x2,y2)."}},

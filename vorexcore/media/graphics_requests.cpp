@@ -204,7 +204,8 @@ std::shared_ptr<const ShaderInfo> GraphicsBus::shader(std::string_view name) con
 std::vector<std::string> GraphicsBus::shader_names() const {
     std::lock_guard hold(lock);
     std::vector<std::string> names;
-    for (const auto& [name, info] : shaders) names.push_back(name);
+    for (const auto& [name, info] : shaders)
+        if (!name.starts_with("__")) names.push_back(name);
     return names;
 }
 

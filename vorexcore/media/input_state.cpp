@@ -22,7 +22,7 @@ float finite_or_zero(float number) { return std::isfinite(number) ? number : 0; 
 bool InputState::apply(const GfxEvent& event) {
     using E = GfxEvent;
     const auto& value = event.value;
-    if (const auto* key = value.get_if<E::KeyDown>()) return press(upper_case(key->key)), true;
+    if (const auto* key = value.get_if<E::KeyDown>()) return press(key->key), true;
     if (const auto* key = value.get_if<E::KeyUp>()) return release(upper_case(key->key)), true;
 
     std::lock_guard hold(lock);
@@ -73,13 +73,14 @@ bool InputState::apply(const GfxEvent& event) {
     return true;
 }
 
-void InputState::press(std::string key) {
-    if (key.empty() || key.size() > longest_key) return;
+void InputState::press(const std::string& text) {
+    if (text.empty() || text.size() > longest_key) return;
+    std::string key = upper_case(text);
     std::lock_guard hold(lock);
+    typed = {text, std::make_shared<std::atomic<bool>>(false)};
     if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
     if (keys.empty()) ++first_presses, pressed.notify_all();
     if (keys.size() < most_keys) keys.push_back(std::move(key));
-    last_key_read = false;
 }
 
 void InputState::release(std::string_view key) {
@@ -100,14 +101,9 @@ bool InputState::key_down(std::string_view key) const {
     return std::ranges::find(keys, key) != keys.end();
 }
 
-std::string InputState::last_key() const {
+InputState::Typed InputState::last_key() const {
     std::lock_guard hold(lock);
-    return keys.empty() || last_key_read ? "" : keys.back();
-}
-
-void InputState::clear_last_key() {
-    std::lock_guard hold(lock);
-    last_key_read = true;
+    return {*typed.taken ? "" : typed.text, typed.taken};
 }
 
 bool InputState::wait_for_key(const std::stop_token& stop) {
@@ -118,7 +114,7 @@ bool InputState::wait_for_key(const std::stop_token& stop) {
         std::unique_lock waiting(lock);
         return pressed.wait(waiting, stop, [&] { return first_presses != before; });
     });
-    if (came) clear_last_key();
+    if (came) *last_key().taken = true;
     return came;
 }
 

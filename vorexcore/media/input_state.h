@@ -1,10 +1,12 @@
 // What a program's player does: keys, pointer, gamepads, and what their screen is like.
 #pragma once
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <stop_token>
 #include <string>
@@ -46,8 +48,12 @@ public:
     bool apply(const GfxEvent& event);
 
     bool key_down(std::string_view key) const;  // in upper case
-    std::string last_key() const;               // the newest that is held
-    void clear_last_key();
+    /// The key that was pressed last, as it was typed, until somebody sets `taken`.
+    struct Typed {
+        std::string text;
+        std::shared_ptr<std::atomic<bool>> taken;  // never null
+    };
+    Typed last_key() const;
     /// Waits for a key that goes down while no other is held, and takes it as read; false when a stop came first.
     bool wait_for_key(const std::stop_token& stop);
 
@@ -65,17 +71,17 @@ public:
     std::string transition(std::uint8_t layer) const;  // its name while it runs
 
 private:
-    void press(std::string key);
+    void press(const std::string& text);
     void release(std::string_view key);
     void point(std::int32_t x, std::int32_t y);
     void button(std::uint8_t number, bool pressed);
 
     mutable std::mutex lock;
     std::condition_variable_any pressed;
-    std::uint64_t first_presses =
-        0;  // of a key while none was held; counted, since a tap may be over before anyone looks
-    std::vector<std::string> keys;  // held, the newest last
-    bool last_key_read = false;
+    // Of a key while none was held; counted, since a tap may be over before anyone looks.
+    std::uint64_t first_presses = 0;
+    std::vector<std::string> keys;  // held
+    Typed typed{{}, std::make_shared<std::atomic<bool>>(false)};
     Pointer pointing;
     std::array<std::int64_t, 2> wheel{};
     std::chrono::steady_clock::time_point wheel_turned;

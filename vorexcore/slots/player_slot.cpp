@@ -31,11 +31,12 @@ void PlayerSlot::log_sound_fault(const AudioEvent& event) {
 
 void PlayerSlot::received(InboundMessage message) {
     if (auto* graphics = message.value.get_if<In::Gfx>()) {
-        if (!program.input->apply(graphics->event)) bridge->offer_answer(std::move(graphics->event));
+        if (!program.input->apply(graphics->event)) bridge->screen.send_event(std::move(graphics->event));
     } else if (auto* line = message.value.get_if<In::LineInput>()) {
-        bridge->offer_answer(GfxEvent::LineInputComplete{std::move(line->text)});
-    } else if (const auto* audio = message.value.get_if<In::Audio>()) {
+        bridge->screen.send_event(GfxEvent::LineInputComplete{std::move(line->text)});
+    } else if (auto* audio = message.value.get_if<In::Audio>()) {
         log_sound_fault(audio->event);
+        bridge->speakers.send_event(std::move(audio->event));
     } else if (const auto* handled = message.value.get_if<In::NetClientSignalAck>()) {
         std::lock_guard hold(lock);
         if (!ended) state->ack_pending(number, true, handled->reply_token);

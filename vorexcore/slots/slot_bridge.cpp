@@ -24,37 +24,18 @@ Result<> SlotBridge::send(GfxCommand command) {
 }
 
 Result<GfxEvent> SlotBridge::send_blocking(GfxCommand command, const std::stop_token& stop) {
-    if (client && command.value.get_if<C::StartLineInput>()) return wait_for_line(std::move(command), stop);
+    if (client && command.value.get_if<C::StartLineInput>()) {
+        wait_for_client();
+        const auto ask = [&](const GfxCommand& request) {
+            client->put_or_warn(encode_graphics_frame(request, client->next_frame_value()));
+        };
+        return screen.send_blocking(command, ask, stop).value_or(GfxEvent::LineInputCancelled{});
+    }
     GfxEvent answer = default_answer(command);
     // Nobody would wait for the pixels that the client sends back.
     if (!command.value.get_if<C::ReadImageData>() && !command.value.get_if<C::ReadLayerPixels>())
         TRY(send(std::move(command)));
     return answer;
-}
-
-GfxEvent SlotBridge::wait_for_line(GfxCommand request, const std::stop_token& stop) {
-    const auto line = std::make_shared<Queue<GfxEvent>>(1);
-    wait_for_client();
-    {
-        std::lock_guard hold(lock);  // the client answers in the order in which it was asked
-        line_waits.push_back(line);
-        client->put_or_warn(encode_graphics_frame(request, client->next_frame_value()));
-    }
-    if (auto answer = line->receive(stop)) return std::move(*answer);
-    std::lock_guard hold(lock);
-    std::erase(line_waits, line);
-    return GfxEvent::LineInputCancelled{};
-}
-
-void SlotBridge::offer_answer(GfxEvent event) {
-    const auto& value = event.value;
-    if (!value.get_if<GfxEvent::LineInputComplete>() && !value.get_if<GfxEvent::LineInputCancelled>() &&
-        !value.get_if<GfxEvent::Error>())
-        return;
-    std::lock_guard hold(lock);
-    if (line_waits.empty()) return;
-    line_waits.front()->send(std::move(event));
-    line_waits.pop_front();
 }
 
 Result<> SlotBridge::send(AudioCommand command) {
@@ -67,10 +48,23 @@ Result<> SlotBridge::send(AudioCommand command) {
     return {};
 }
 
-Result<AudioEvent> SlotBridge::send_blocking(AudioCommand command, const std::stop_token&) {
+Result<AudioEvent> SlotBridge::send_blocking(AudioCommand command, const std::stop_token& stop) {
+    constexpr std::chrono::seconds patience(1);
+    using A = AudioCommand;
     AudioEvent answer = default_answer(command);
-    TRY(send(std::move(command)));
-    return answer;
+    if (!client || !command.value.is_any<A::QueryMusicLength, A::QueryMusicPosition>()) {
+        TRY(send(std::move(command)));
+        return answer;
+    }
+    if (client_is_silent) return answer;
+    wait_for_client();
+    const auto ask = [&](const AudioCommand& request) {
+        client->put_or_warn(encode_audio_frame(request, client->next_frame_value()));
+    };
+    auto heard = speakers.send_blocking(command, ask, stop, patience);
+    if (!heard && !stop.stop_requested()) client_is_silent = true;
+    // An error doesn't say what it is about: it ends the wait, but not the program.
+    return heard && !heard->value.get_if<AudioEvent::Error>() ? *std::move(heard) : answer;
 }
 
 void SlotBridge::send(const ProgramError& error) {

@@ -1,6 +1,6 @@
 // Where a program on the server draws, sounds and reports: between it and the players' clients.
 #pragma once
-#include <deque>
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -12,7 +12,8 @@
 namespace vorex {
 
 /// Sprites and shaders go to all who see them, everything else to the slot's own client; the host has none. Requests
-/// are answered at once, as if all went well. Only INPUT waits for the client.
+/// are answered at once, as if all went well. Only INPUT waits for the client, and for a moment MUSICLENGTH and
+/// MUSICPOSITION.
 class SlotBridge final : public GraphicsBackend, public AudioBackend, public SystemChannel {
 public:
     SlotBridge(std::shared_ptr<NetState> net, ProgramSlot slot, std::shared_ptr<Outbox> client,
@@ -30,22 +31,21 @@ public:
     /// Of the first end that the program reported; 0 without one.
     std::uint32_t exit_code() const;
 
-    /// The INPUT that has waited longest takes the client's event, if it is a line or the lack of one. Lines that
-    /// nobody waits for are dropped.
-    void offer_answer(GfxEvent event);
+    /// Bring what the client answers.
+    GfxChannel screen;
+    AudioChannel speakers;
 
 private:
     /// What the program sends its own player is never dropped: it goes no faster than they read.
     void wait_for_client();
-    GfxEvent wait_for_line(GfxCommand request, const std::stop_token& stop);
 
     const std::shared_ptr<NetState> net;
     const ProgramSlot slot;
     const std::shared_ptr<Outbox> client;
     const std::stop_token program_stop;
 
-    mutable std::mutex lock;  // guards what follows
-    std::deque<std::shared_ptr<Queue<GfxEvent>>> line_waits;
+    std::atomic<bool> client_is_silent = false;  // it has left a question about its music unanswered
+    mutable std::mutex lock;                     // guards what follows
     std::optional<std::uint32_t> code;
 };
 

@@ -110,6 +110,8 @@ private:
 template <class Tree>
 class TreeMaker {
 public:
+    explicit TreeMaker(bool small_names = false) : small_names(small_names) {}
+
     Tree tree(const GameValue& value) {
         if (--budget < 0) return null();
         switch (value.kind()) {
@@ -135,7 +137,11 @@ public:
                 std::map<std::string, Tree> members;
                 if (std::is_same_v<Tree, NetValue> && !object.class_name.empty())
                     members.emplace("$type", Tree{object.class_name});
-                for (const auto& [name, field] : object.entries()) members.insert_or_assign(name, tree(field));
+                std::size_t place = 0;
+                for (const auto& [name, field] : object.entries()) {
+                    const bool any_case = small_names && place++ >= object.named_by_json && upper_case(name) == name;
+                    members.insert_or_assign(any_case ? lower_case(name) : name, tree(field));
+                }
                 return {std::move(members)};
             }
             default: return null();
@@ -144,8 +150,15 @@ public:
 
 private:
     static Tree null() { return {std::monostate()}; }
-    static Tree number(double value) { return std::isfinite(value) ? Tree{value} : null(); }
+    static Tree number(double value) {
+        constexpr double exact = 1LL << 53;
+        if (!std::isfinite(value)) return null();
+        if (std::is_same_v<Tree, Json> && std::trunc(value) == value && std::abs(value) <= exact)
+            return {static_cast<std::int64_t>(value)};
+        return {value};
+    }
 
+    const bool small_names;
     Nesting nesting;
     std::int64_t budget = MAX_ARRAY_ELEMENTS;  // lists that share lists can have far more branches than memory holds
 };
@@ -197,7 +210,7 @@ struct FromJson {
     GameValue operator()(const std::map<std::string, Json>& members) const {
         std::vector<Object::Field> fields;
         for (const auto& [name, member] : members) fields.emplace_back(name, from_json(member));
-        return make_object(std::move(fields));
+        return GameValue::make<Object>(std::move(fields), std::string(), members.size());
     }
 };
 
@@ -234,7 +247,7 @@ Result<std::string> serialize(const GameValue& value) {
     return std::move(serializer.out);
 }
 
-Json to_json(const GameValue& value) { return TreeMaker<Json>().tree(value); }
+Json to_json(const GameValue& value, bool small_names) { return TreeMaker<Json>(small_names).tree(value); }
 NetValue to_net_value(const GameValue& value) { return TreeMaker<NetValue>().tree(value); }
 
 GameValue from_json(const Json& document) { return document.value.visit(FromJson()); }

@@ -24,9 +24,9 @@ inline constexpr std::string_view JSON_HINT =
     "A JSON text has at most 64 MiB, and 127 lists and objects inside each other. Keep a long chain of objects in one "
     "list, where each says the place of the next.";
 
-/// The document of a value for other programs, with the names of fields as they are. An array's last index is
-/// the outermost, here and in to_net_value().
-record::Json to_json(const GameValue& value);
+/// The document of a value for other programs. Names in capitals become small ones if `small_names`, but for those that
+/// came from JSON. An array's last index is the outermost, here and in to_net_value().
+record::Json to_json(const GameValue& value, bool small_names);
 /// Lists inside lists become an array of several dimensions if they are regular; the outermost is the first index.
 GameValue from_json(const record::Json& document);
 /// A whole JSON text; on failure the reason.

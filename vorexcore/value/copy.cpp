@@ -61,7 +61,8 @@ thread_local std::vector<GameValue>* unburied = nullptr;
 
 GameValue copy_value(const GameValue& value) {
     if (const auto* array = value.get_if<Array>()) return copy_of(*array, array->elements());
-    if (const auto* object = value.get_if<Object>()) return make_object(object->entries(), object->class_name);
+    if (const auto* object = value.get_if<Object>())
+        return GameValue::make<Object>(object->entries(), object->class_name, object->named_by_json);
     return value;
 }
 

@@ -19,7 +19,8 @@ bool has_small_letter(std::string_view name) {
 
 }  // namespace
 
-Object::Object(std::vector<Field> given, std::string class_name) : class_name(std::move(class_name)) {
+Object::Object(std::vector<Field> given, std::string class_name, std::size_t named_by_json)
+    : class_name(std::move(class_name)), named_by_json(named_by_json) {
     for (Field& field : given) set(field.first, std::move(field.second));
 }
 

@@ -19,10 +19,12 @@ public:
 
     /// The class name is that of the declared TYPE; empty for all other objects.
     explicit Object(std::string class_name = {}) : class_name(std::move(class_name)) {}
-    explicit Object(std::vector<Field> fields, std::string class_name = {});
+    explicit Object(std::vector<Field> fields, std::string class_name = {}, std::size_t named_by_json = 0);
     ~Object() override;
 
     const std::string class_name;
+    /// So many of the first fields have the names that a JSON text gave them.
+    const std::size_t named_by_json = 0;
 
     std::size_t size() const;
     /// Unset if there is no such field.
