@@ -250,6 +250,8 @@ private:
         for (std::size_t i = 2; i < start; ++i) size = size << 8 | byte(i);
         if (bytes.size() < start + size) return 0;
 
+        if (byte(0) == 0x89) send(socket, "\x8A\x80mask", 6, MSG_NOSIGNAL);  // a ping
+
         // Only moves are of interest, and decoding every command would take longer than sending it.
         constexpr std::string_view move_sprite = "\xEA\x01";
         const auto frame = byte(0) == 0x82 ? decode_token_frame(bytes.substr(start, size)) : std::nullopt;

@@ -18,7 +18,7 @@ TEST(Python, endsOnlyThePlayerWhoseProgramFails) {
     RunningServer server(Files{{"main.py", "import vorex\nif vorex.me['slot'] == 1:\n    1 / 0\n" + begin +
                                                "if slot: say(slot, 'here')" + wait}});
     Player ann(server, "Ann");
-    EXPECT_TRUE(server.logged("[Host] PYTHON error at main.py:3: Traceback (most recent call last):"));
+    EXPECT_TRUE(server.logged("[Player 1] PYTHON error at main.py:3: Traceback (most recent call last):"));
     EXPECT_TRUE(server.logged("ZeroDivisionError"));
     ann.await("closed");
     EXPECT_THAT(Player(server, "Bob").next(), Ne("closed"));

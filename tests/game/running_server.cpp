@@ -93,6 +93,7 @@ std::string Player::receive() {
     switch (websocket::Opcode(head[0] & 0x0F)) {
         case websocket::Opcode::text: return last;
         case websocket::Opcode::close: return "closed";
+        case websocket::Opcode::ping: client.frame(0x8A, last); return receive();
         default: break;
     }
     const auto frame = decode_token_frame(last);

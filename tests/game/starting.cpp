@@ -46,7 +46,7 @@ VorexNet Server
 WebSocket: ws://ADDRESS/ws
 Game: PATH
 DB: sqlite at PATH
-Max players: 2
+Max players: 9
 Press Ctrl+C to stop
 
 Authentication: SIMULATION MODE (no JWT validation)
@@ -57,6 +57,7 @@ Room config: loaded from the game's VOREXNET config
   Host data fields: 1
 Admin UI: http://ADDRESS/admin
 Admin password: not set (open access)
+  Open on this machine alone, at http://ADDRESS/admin. From elsewhere, use a tunnel or --admin-password.
 Cart: auto-packaged from PATH
       (ephemeral keypair, zero game_secret — dev mode)
 Public WS URL:   ws://ADDRESS/ws (auto-derived; override with --public-ws-url)

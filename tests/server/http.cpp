@@ -8,6 +8,7 @@
 #include "tests/support/scratch.h"
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/server/http/http.h"
+#include "vorexcore/server/public_urls.h"
 
 namespace vorex {
 namespace {
@@ -273,6 +274,59 @@ TEST(Http, findsTheBasePathInThePublicUrl) {
     EXPECT_THAT(answer_to(server, simple("GET", "/nowhere")), HasSubstr("location: /arena/admin\r\n"));
 }
 
+TEST(Http, findsItsPublicUrlsWhereNoneAreGiven) {
+    const struct {
+        const char *http, *ws, *host, *found_http, *found_ws;
+    } cases[] = {
+        {nullptr, nullptr, "10.0.0.5:9005", "http://10.0.0.5:9005", "ws://10.0.0.5:9005/ws"},
+        {"https://a.example/arena//", nullptr, "b", "https://a.example/arena//", "wss://a.example/arena/ws"},
+        {"http://a.example:81", nullptr, nullptr, "http://a.example:81", "ws://a.example:81/ws"},
+        {nullptr, "wss://a.example/ws", "b", "http://b", "wss://a.example/ws"},
+    };
+    for (const auto& it : cases) {
+        ServerConfig options;
+        if (it.http) options.public_http_url = it.http;
+        if (it.ws) options.public_ws_url = it.ws;
+        const PublicUrls urls = public_urls(options, it.host ? std::optional<std::string_view>(it.host) : std::nullopt);
+        EXPECT_EQ(urls.http, it.found_http);
+        EXPECT_EQ(urls.ws, it.found_ws);
+    }
+    EXPECT_FALSE(public_urls({}, std::nullopt).ws);
+
+    const std::pair<const char*, const char*> listening[] = {{"0.0.0.0:9005", "127.0.0.1:9005"},
+                                                             {"[::]:9005", "[::1]:9005"},
+                                                             {":9005", "127.0.0.1:9005"},
+                                                             {"10.0.0.5:9005", "10.0.0.5:9005"}};
+    for (const auto& [address, here] : listening) EXPECT_EQ(local_host_of(address), here);
+}
+
+TEST(Http, takesItsBasePathOffWhatComesThroughATunnel) {
+    TestServer server(routes);
+    server.state.options.public_http_url = "https://a.example/arena";
+    server.state.base_path = "/arena";
+    const auto asked_at = [&](const std::string& host) {
+        return answer_to(server, "GET /arena/values?a=b HTTP/1.1\r\nConnection: close\r\nHost: " + host + "\r\n\r\n");
+    };
+    EXPECT_EQ(body_of(asked_at("localhost:9005")), "a=b;");
+    EXPECT_THAT(asked_at("localhost:9005"),
+                HasSubstr("referrer-policy: no-referrer\r\n"));  // tokens stand in addresses
+    EXPECT_THAT(asked_at("A.example"), HasSubstr("location: /arena/admin\r\n"));
+}
+
+TEST(Guards, giveTheCookieToThePublicPathAlone) {
+    ServerState state;
+    state.options.public_http_url = "https://a.example:8443/arena";
+    state.base_path = "/arena";
+    const auto cookie_for = [&](const char* host) {
+        return new_session_cookie(state, {.headers = {{"host", host}}}, "Lax").second;
+    };
+    for (const char* host : {"a.example", "a.example:8443"})
+        EXPECT_THAT(cookie_for(host), HasSubstr("; Path=/arena; HttpOnly; SameSite=Lax; Max-Age=86400; Secure"))
+            << host;
+    for (const char* host : {"127.0.0.1:9005", "a.example:9005"})
+        EXPECT_THAT(cookie_for(host), testing::EndsWith("; Path=/; HttpOnly; SameSite=Lax; Max-Age=86400")) << host;
+}
+
 TEST(Guards, letInWhoHasTheSessionOrThePassword) {
     ServerState state;
     const Request local{.headers = {{"host", "localhost"}}, .peer = {"::1"}};
@@ -311,12 +365,12 @@ TEST(Guards, trustOnlyRequestsFromThisMachineAndForIt) {
     const struct {
         std::string peer;
         Headers headers;
-        bool is_local;
+        bool is_local, is_local_to_editors = is_local;
     } cases[] = {
         {"127.0.0.2", {{"Host", "127.0.0.1:9005"}}, true},
         {"::1", {{"host", "[::1]:9005"}, {"origin", "http://LOCALHOST:3000"}}, true},
         {"::1", {{"host", "[::1]"}, {"origin", "https://127.0.0.1"}}, true},
-        {"::ffff:127.0.0.1", {{"host", "localhost"}}, false},
+        {"::ffff:127.0.0.1", {{"host", "localhost"}}, true, false},
         {"192.0.2.1", {{"host", "localhost"}}, false},
         {"127.0.0.1", {}, false},
         {"127.0.0.1", {{"host", "evil.example:9005"}}, false},
@@ -339,10 +393,10 @@ TEST(Guards, trustOnlyRequestsFromThisMachineAndForIt) {
     state.options.dev = true;
     EXPECT_EQ(status(state, local), 500);
     state.source.folder = "/game";
-    for (const auto& [peer, headers, is_local] : cases) {
+    for (const auto& [peer, headers, is_local, is_local_to_editors] : cases) {
         SCOPED_TRACE(peer + testing::PrintToString(headers));
         const Request request{.headers = headers, .peer = {peer}};
-        EXPECT_EQ(status(state, request), is_local ? 200 : 403);
+        EXPECT_EQ(status(state, request), is_local_to_editors ? 200 : 403);
         EXPECT_EQ(check_admin_auth(state, request), is_local);
     }
 }

@@ -191,8 +191,6 @@ TEST_F(Startup, NeverPacksItsOwnDatabase) {
     std::ofstream("data/own.db.txt") << "of the game";
     ASSERT_TRUE(offer_cart(state));
     const auto offered = state.cart.get();
-    EXPECT_EQ(state.public_ws_url, "ws://127.0.0.1:9005/ws");
-    EXPECT_EQ(state.public_http_url, "http://127.0.0.1:9005");
     EXPECT_EQ(offered->display_name, "pong");
     EXPECT_THAT(offered->file_name, testing::MatchesRegex("pong-......\\.vorexcart"));
     EXPECT_EQ(offered->sha256_hex, to_hex(sha256(file_content(offered->path))));
@@ -321,7 +319,7 @@ TEST_F(Startup, CountsOnFromTheLastRun) {
 
 TEST_F(Startup, GoesOnWithoutACatalogThatCannotBeRead) {
     const GameSource game{.folder = folder / "here/pong"};
-    const auto load = [&] { return load_catalog(game); };
+    const auto load = [&] { return load_catalog(game, false); };
     EXPECT_EQ(printed([&] { EXPECT_FALSE(load()); }), "");
     std::ofstream(game.folder / "iap.json") << R"({"products": [{"id": "hat", "name": "Hat"}]})";
     EXPECT_THAT(printed([&] { EXPECT_FALSE(load()); }),

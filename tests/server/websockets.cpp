@@ -102,6 +102,21 @@ TEST(WebSockets, thatMeetAFaultOfOursEndAlone) {
     EXPECT_TRUE(client.has_ended() && goes_on());
 }
 
+TEST(WebSockets, endOnceTheirClientAnswersNoMore) {
+    TestServer server(routes);
+    server.listener = *Listener::open(server.router, "127.0.0.1:0", 2s);
+    Client silent(server), awake(server);
+    silent.upgrade("/echo"), awake.upgrade("/echo");
+    const std::string ping("\x89\0", 2);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(awake.read(2), ping);
+        awake.frame(0x8A, "");
+    }
+    EXPECT_THAT(silent.read_all(), testing::StartsWith(ping + ping));
+    EXPECT_TRUE(silent.has_ended());
+    EXPECT_THAT(awake.frame(0x81, "hi").read_until("hi"), testing::EndsWith("\x81\x02hi"));
+}
+
 TEST(WebSockets, speakWithABrowser) {
     browsers_verdict = {};  // before the server's threads begin, which read it
     auto heard = browsers_verdict.get_future();

@@ -1,5 +1,7 @@
 #include "vorexcore/basic2/load.h"
 
+#include <fmt/format.h>
+
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/exec/loader.h"
@@ -29,6 +31,11 @@ public:
 
     LanguageKind language() const override { return LanguageKind::VorexBasic2; }
 
+    Result<> check() const {
+        if (code) return {};
+        return Failure{fault.line ? fmt::format("{}:{}: {}", fault.file, fault.line, fault.message) : fault.message};
+    }
+
     Run build(Program& program) const override {
         if (!code) return [fault = fault](ExecContext& context) { report(context, fault); };
         const auto host = Basic2Host::make(program, code);
@@ -51,5 +58,7 @@ Result<std::shared_ptr<const LoadedProgram>> load_basic2(const std::filesystem::
                                                          std::string_view main_file) {
     return std::make_shared<const CompiledGame>(*make_folder_loader(folder), std::string(main_file));
 }
+
+Result<> check_basic2(const LoadedProgram& game) { return static_cast<const CompiledGame&>(game).check(); }
 
 }  // namespace vorex::basic2

@@ -13,4 +13,7 @@ namespace vorex::basic2 {
 Result<std::shared_ptr<const LoadedProgram>> load_basic2(const std::filesystem::path& folder,
                                                          std::string_view main_file);
 
+/// Whether the main file of a game that `load_basic2` gave can be compiled. Else that shows when it runs.
+Result<> check_basic2(const LoadedProgram& game);
+
 }  // namespace vorex::basic2

@@ -1,10 +1,28 @@
 #include "vorexcore/javascript/load.h"
 
+#include <fmt/format.h>
+#include <js/CompileOptions.h>
+#include <js/ErrorReport.h>
+#include <js/Exception.h>
+#include <js/Initialization.h>
+#include <js/Modules.h>
+#include <js/SourceText.h>
+
+#include "vorexcore/javascript/engine.h"
 #include "vorexcore/javascript/library.h"
 #include "vorexcore/javascript/runner.h"
 
 namespace vorex::javascript {
 namespace {
+
+/// Of the pending exception.
+std::string words_of_slip(JSContext* js) {
+    JS::ExceptionStack thrown(js);
+    JS::ErrorReportBuilder report(js);
+    if (!JS::StealPendingExceptionStack(js, &thrown) || !report.init(js, thrown, JS::ErrorReportBuilder::NoSideEffects))
+        return "it can't be read";
+    return fmt::format("{}: {}", report.report()->lineno, report.toStringResult().c_str());
+}
 
 class JavaScriptGame final : public LoadedProgram {
 public:
@@ -13,6 +31,22 @@ public:
           main_file(main_file) {}
 
     LanguageKind language() const override { return LanguageKind::JavaScript; }
+    Result<> check() const {
+        const auto source = TRY(code->read(main_file));
+        const OwnContext context = new_context();
+        JSContext* const js = context.get();
+        if (!js || !JS::InitSelfHostedCode(js)) return Failure{"JavaScript has no memory for another engine"};
+        const JS::RootedObject global(js, new_global(js));
+        if (!global) return Failure{"JavaScript has no memory for another engine"};
+        const JSAutoRealm realm(js, global);
+        JS::CompileOptions options(js);
+        options.setFileAndLine(main_file.c_str(), 1);
+        JS::SourceText<mozilla::Utf8Unit> text;
+        if (text.init(js, source.data(), source.size(), JS::SourceOwnership::Borrowed) &&
+            JS::CompileModule(js, options, text))
+            return {};
+        return Failure{fmt::format("{}:{}", main_file, words_of_slip(js))};
+    }
     Run build(Program& program) const override {
         const auto runner = std::make_shared<Runner>(program, code, main_file);
         program.at_end([runner] { runner->close(); });
@@ -31,5 +65,7 @@ Result<std::shared_ptr<const LoadedProgram>> load_javascript(const std::filesyst
     TRY(start_library());
     return std::make_shared<const JavaScriptGame>(folder, main_file);
 }
+
+Result<> check_javascript(const LoadedProgram& game) { return static_cast<const JavaScriptGame&>(game).check(); }
 
 }  // namespace vorex::javascript

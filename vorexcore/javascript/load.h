@@ -13,4 +13,7 @@ namespace vorex::javascript {
 Result<std::shared_ptr<const LoadedProgram>> load_javascript(const std::filesystem::path& folder,
                                                              std::string_view main_file = "main.js");
 
+/// Whether the main file of a game that `load_javascript` gave can be compiled. Else that shows when it runs.
+Result<> check_javascript(const LoadedProgram& game);
+
 }  // namespace vorex::javascript

@@ -1,5 +1,7 @@
 #include "vorexcore/lua/load.h"
 
+#include <fmt/format.h>
+
 #include "vorexcore/lua/debugging.h"
 #include "vorexcore/lua/engine.h"
 #include "vorexcore/lua/module.h"
@@ -30,6 +32,18 @@ public:
         : main_file(main_file), translations(std::make_shared<Translations>(folder)) {}
 
     LanguageKind language() const override { return LanguageKind::Luau; }
+    Result<> check() const {
+        const auto text = TRY(translations->code.read(main_file));
+        const auto translated = translate(text);
+        if (const auto* slip = std::get_if<Slip>(&translated))
+            return Failure{fmt::format("{}:{}: {}", main_file, slip->line, slip->message)};
+        const auto& chunk = std::get<std::string>(translated);
+        const std::unique_ptr<lua_State, void (*)(lua_State*)> state(luaL_newstate(), lua_close);
+        if (!state) return Failure{"Lua has no memory for another engine"};
+        if (luaL_loadbufferx(state.get(), chunk.data(), chunk.size(), ("@" + main_file).c_str(), "t") == LUA_OK)
+            return {};
+        return Failure{lua_tostring(state.get(), -1)};
+    }
     Run build(Program& program) const override {
         const auto engine = std::make_shared<Engine>(program, main_file, translations);
         program.at_end([engine] { engine->close(); });
@@ -47,5 +61,7 @@ Result<std::shared_ptr<const LoadedProgram>> load_luau(const std::filesystem::pa
                                                        std::string_view main_file) {
     return std::make_shared<const LuauGame>(folder, main_file);
 }
+
+Result<> check_luau(const LoadedProgram& game) { return static_cast<const LuauGame&>(game).check(); }
 
 }  // namespace vorex::lua

@@ -13,4 +13,7 @@ namespace vorex::lua {
 /// all.
 Result<std::shared_ptr<const LoadedProgram>> load_luau(const std::filesystem::path& folder, std::string_view main_file);
 
+/// Whether the main file of a game that `load_luau` gave can be compiled. Else that shows when it runs.
+Result<> check_luau(const LoadedProgram& game);
+
 }  // namespace vorex::lua

@@ -30,6 +30,14 @@ public:
           code(std::make_shared<const script::GameCode>(folder, std::vector<std::string_view>{".py"})) {}
 
     LanguageKind language() const override { return LanguageKind::Python; }
+    Result<> check() const {
+        const auto source = TRY(code->read(main_file));
+        if (!new_interpreter()) return Failure{"Python has no memory for another interpreter"};
+        const auto code = compiled->compile(main_file, source);
+        const std::string fault = code ? "" : summary_of(take_exception().get());
+        end_interpreter();
+        return code ? Result<>() : Failure{fault};
+    }
     Run build(Program& program) const override {
         const auto interpreter = std::make_shared<Interpreter>(program, code, compiled);
         program.at_end([interpreter] { interpreter->close(); });
@@ -49,5 +57,7 @@ Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::
     TRY(start_engine());
     return std::make_shared<const PythonGame>(folder, main_file);
 }
+
+Result<> check_python(const LoadedProgram& game) { return static_cast<const PythonGame&>(game).check(); }
 
 }  // namespace vorex::python

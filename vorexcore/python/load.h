@@ -14,4 +14,7 @@ namespace vorex::python {
 Result<std::shared_ptr<const LoadedProgram>> load_python(const std::filesystem::path& folder,
                                                          std::string_view main_file = "main.py");
 
+/// Whether the main file of a game that `load_python` gave can be compiled. Else that shows when it runs.
+Result<> check_python(const LoadedProgram& game);
+
 }  // namespace vorex::python

@@ -41,6 +41,7 @@ private:
 /// What holds when option, variable, stored setting and default have had their say.
 struct ServerLimits {
     std::string address;
+    bool address_is_stored = false;
     std::uint8_t max_players = default_max_players;
     std::optional<std::uint64_t> host_quota, player_quota;  // bytes
 };
@@ -58,7 +59,6 @@ struct ServerState {
     ServerLimits limits;
     std::shared_ptr<const IapConfig> catalog;  // what the game sells; empty when nothing
     std::optional<StripeKeys> stripe_keys;
-    std::optional<std::string> public_ws_url, public_http_url;  // given or derived
     std::string base_path;  // under which a proxy publishes the server, without `/` at its end
 
     /// Whether the hosting service runs this server, and with it the accounts and the secret.
@@ -85,8 +85,5 @@ struct ServerState {
     std::shared_ptr<Shop> shop;                     // empty without a catalogue
     std::shared_ptr<StripeWebhook> stripe_webhook;  // empty without Stripe's keys
 };
-
-/// The path of the public URL, without query and without `/` at its end.
-std::string base_path_of(std::string_view public_http_url);
 
 }  // namespace vorex

@@ -19,13 +19,15 @@ struct Language {
     LanguageKind kind;
     Result<std::shared_ptr<const LoadedProgram>> (*load)(const std::filesystem::path& folder,
                                                          std::string_view main_file);
+    /// None if `load` has found all that can be found.
+    Result<> (*check)(const LoadedProgram& game);
 };
 constexpr Language languages[] = {
-    {LanguageKind::VorexBasic, load_basic},
-    {LanguageKind::VorexBasic2, basic2::load_basic2},
-    {LanguageKind::Python, python::load_python},
-    {LanguageKind::Luau, lua::load_luau},
-    {LanguageKind::JavaScript, javascript::load_javascript},
+    {LanguageKind::VorexBasic, load_basic, nullptr},
+    {LanguageKind::VorexBasic2, basic2::load_basic2, basic2::check_basic2},
+    {LanguageKind::Python, python::load_python, python::check_python},
+    {LanguageKind::Luau, lua::load_luau, lua::check_luau},
+    {LanguageKind::JavaScript, javascript::load_javascript, javascript::check_javascript},
 };
 
 constexpr std::string_view settings_file = "vorexnet.json";
@@ -59,6 +61,11 @@ Result<Game> load_game_program(const std::filesystem::path& folder, const MainFi
     if (block) game.room = room_of(*block);
     if (game.settings) game.room = room_config(*game.settings);
     return game;
+}
+
+Result<> check_game_program(const LoadedProgram& game) {
+    const auto check = std::ranges::find(languages, game.language(), &Language::kind)->check;
+    return check ? check(game) : Result<>();
 }
 
 }  // namespace vorex

@@ -20,4 +20,7 @@ struct Game {
 /// the report for the game's author.
 Result<Game> load_game_program(const std::filesystem::path& folder, const MainFile& main);
 
+/// Finds what is wrong with a game's main file and would else only show when it runs.
+Result<> check_game_program(const LoadedProgram& game);
+
 }  // namespace vorex

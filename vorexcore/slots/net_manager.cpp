@@ -252,6 +252,15 @@ void NetManager::stop_player_programs() {
     for (const auto& player : slots->players()) player->end(Reason::program_ends);
 }
 
+std::optional<PlayerRecord> NetManager::find_player(std::string_view user_id,
+                                                    std::optional<std::chrono::milliseconds> longest) const {
+    for (const auto& player : slots->players())
+        if (!user_id.empty() && player->user_id == user_id && !player->ending_since() &&
+            (!longest || PlayerSlot::Clock::now() - player->since <= *longest))
+            return state().player_identity(player->slot());
+    return std::nullopt;
+}
+
 void NetManager::record_purchase_for_player(std::string_view user_id, std::string_view product_id, bool mark_owned) {
     slots->tell_buyer("record_purchase_for_player", "persisted", user_id, product_id, [&](PlayerSlot& buyer) {
         return mark_owned ? buyer.tell_of_purchase(product_id, true, "")

@@ -16,6 +16,7 @@
 namespace vorex {
 
 class NetState;
+struct PlayerRecord;
 
 struct GameSetup {
     std::shared_ptr<const LoadedProgram> program;  // none: every program ends at once
@@ -53,6 +54,10 @@ public:
     bool kick(std::uint8_t slot);
     /// Asks every player's program to end; each client hears of its program's end. Doesn't wait.
     void stop_player_programs();
+
+    /// Who plays under that id, if they haven't been here for longer than that. Without a limit, anybody counts.
+    std::optional<PlayerRecord> find_player(std::string_view user_id,
+                                            std::optional<std::chrono::milliseconds> longest) const;
 
     // What was paid or paid back, for the program of the buyer if they are here. Neither waits.
     void record_purchase_for_player(std::string_view user_id, std::string_view product_id, bool mark_owned);

@@ -45,6 +45,7 @@ public:
 
     const std::shared_ptr<Outbox> outbox;
     const std::string user_id;
+    const Clock::time_point since = Clock::now();
 
 private:
     void load_purchases(const RunningGame& game);

@@ -59,11 +59,11 @@ static std::string place_of(const ProgramError& error) {
     return error.column == 0 ? line : fmt::format("{}{}{}", line, error.file ? ":" : ", col ", error.column);
 }
 
-std::string log_lines(const ProgramError& error) {
+std::string log_lines(const ProgramError& error, std::string_view whose) {
     constexpr std::size_t longest = 2000;  // both may quote what a player has sent
-    std::string lines = fmt::format("[Host] {} error at {}: {}", error.statement.value_or("runtime"), place_of(error),
-                                    log_text(error.message, longest));
-    if (error.hint) lines += fmt::format("\n[Host]   hint: {}", log_text(*error.hint, longest));
+    std::string lines = fmt::format("[{}] {} error at {}: {}", whose, error.statement.value_or("runtime"),
+                                    place_of(error), log_text(error.message, longest));
+    if (error.hint) lines += fmt::format("\n[{}]   hint: {}", whose, log_text(*error.hint, longest));
     return lines;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "vorexcore/exec/language.h"
 #include "vorexcore/exec/program.h"
@@ -20,6 +21,6 @@ void equip_program(Program& program, Surroundings surroundings);
 void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& ticker);
 
 /// The lines of the log for a program's fault, without the last one's end.
-std::string log_lines(const ProgramError& error);
+std::string log_lines(const ProgramError& error, std::string_view whose = "Host");
 
 }  // namespace vorex

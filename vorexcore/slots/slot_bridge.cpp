@@ -1,5 +1,7 @@
 #include "vorexcore/slots/slot_bridge.h"
 
+#include <fmt/format.h>
+
 #include "vorexcore/media/default_answers.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexerror/log.h"
@@ -68,7 +70,7 @@ Result<AudioEvent> SlotBridge::send_blocking(AudioCommand command, const std::st
 }
 
 void SlotBridge::send(const ProgramError& error) {
-    say("{}", log_lines(error));
+    say("{}", client ? log_lines(error, fmt::format("Player {}", slot)) : log_lines(error));
     if (!client) return;
     client->put_or_warn(encode_outbound_message({OutboundMessage::Error{
         error.statement, error.message, error.report, error.file, error.line, error.column, error.hint}}));

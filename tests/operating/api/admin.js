@@ -15,6 +15,7 @@ test("a setup is stored whole or not at all, and ends a server in setup mode", a
         refused({password_confirm: "other"}, "Passwords do not match"),
         refused({password: "1234567", password_confirm: "1234567"}, "admin password must be at least 8 characters"),
         refused({bind_addr: "localhost:70000"}, "invalid port in bind address: 70000"),
+        refused({bind_addr: "192.0.2.7:9005"}, "this machine doesn't have the address 192.0.2.7"),
         refused({max_players: 1}, "max_players out of range (got 1, expected 2..=64)"),
         refused({jwt_mode: "paste"}, "JWT secret cannot be empty"),
         ["POST", "/api/setup", setup, 401, "Not authenticated", proxied],
@@ -39,6 +40,7 @@ test("of several setups one counts; it ends the open session but no server that 
     const open = cookieOf(await server.ask("POST", "/api/login", []));
     const answers = await Promise.all([2, 3, 4, 5].map(max_players => server.ask("POST", "/api/setup", {...setup, max_players})));
     assert.deepEqual(answers.map(answer => answer.status).sort(), [200, 409, 409, 409]);
+    assert.equal(answers.find(answer => answer.json).json.jwt_secret, null);  // that one isn't in force
     await server.answers([["GET", "/api/stats", undefined, 401, "", open]]);
     const session = cookieOf(await server.ask("POST", "/api/login", setup));
     assert.equal((await server.get("/api/settings", session)).max_players, answers.find(answer => answer.json).json.max_players);
@@ -78,7 +80,7 @@ test("before the setup, nothing of the administrator's is open to others", async
             ...["/control", "/api/control", "/api/login"].map(target => ["POST", target, {type: "kick", slot: 1}, 401, ""]),
             ["POST", "/api/settings/bandwidth-cap", {}, 401, "auth required"],
             ["DELETE", "/api/users/1", undefined, 401, "Not authenticated"],
-            ["GET", "/admin", undefined, 200, /id="loginView" class=""/],
+            ["GET", "/admin", undefined, 200, /This server isn't set up yet/],
             ...["GET /dev/files", "PUT /dev/files/a", "DELETE /dev/files/main.bas", "POST /dev/restart"]
                 .map(line => [...line.split(" "), undefined, 403, "/dev/* endpoints are localhost-only"]),
         ]);
@@ -92,6 +94,10 @@ test("the password of the command line is a credential from anywhere", async t =
         ["POST", "/api/login", {password: "given"}, 200, /ok/, proxied],
         ["POST", "/api/setup", setup, 401, "Not authenticated"],
         ["POST", "/api/setup", setup, 200, /jwt_secret/, {...proxied, authorization: "Bearer given"}],
+        ["POST", "/api/settings/password", {current_password: "given", new_password: "new again", new_password_confirm: "new again"},
+         200, '{"ok":true}', {authorization: "Bearer given"}],
+        ["POST", "/api/login", setup, 401, ""],
+        ["POST", "/api/login", {password: "new again"}, 200, /ok/],
     ]);
 });
 

@@ -65,13 +65,11 @@ test("a restart puts the new game in the old one's place, with its saves and lim
     await first.heard('"A"');
 
     assert.match((await restart("IF THEN")).text, failed);
-    await first.closed;
-    const second = await server.join("name=Ann");
     await server.post("/control", {type: "broadcast", message: "this"});
-    await second.heard("A heard this");
+    await first.heard("A heard this");
 
     await restart(game("B"));
-    await second.closed;
+    await first.closed;
     await (await server.join("name=Ann")).heard('"AB"');
 
     await Promise.all([1, 2, 3, 4, 5, 6].map(() => server.post("/dev/restart")));
@@ -79,6 +77,26 @@ test("a restart puts the new game in the old one's place, with its saves and lim
     assert.deepEqual(archives(), [(await server.get("/api/cart-info")).cart.filename]);
     await server.stop();
     assert.deepEqual(archives(), []);
+});
+
+test("a slip in the main file disturbs nobody, in any language", async t => {
+    await Promise.all(Object.entries({
+        "main.vorex": ['DO\n  DELAY 60000\nLOOP\n', "IF THEN"],
+        "main.py": ["import vorex\nwhile True: vorex.delay(60000)", "def (:"],
+        "main.luau": ["while true do vorex.delay(60000) end", "local = 1"],
+        "main.js": ["while (true) await vorex.delay(60000);", "const = 1"],
+    }).map(async ([main, [good, bad]]) => {
+        const server = await Server.start(t, ["--dev"], {files: {[main]: good}});
+        const player = await server.join("name=Ann");
+        await server.answers([
+            ["PUT", `/dev/files/${main}`, `\n${bad}`, 200, /ok/],
+            ["POST", "/dev/restart", undefined, 500, new RegExp(`^rebuild: .*${main}.*2.* \\(in ${server.game}\\)$`, "s")],
+            ["POST", "/control", {type: "broadcast", message: "still there?"}, 200, /"recipientCount":1/],
+            ["PUT", `/dev/files/${main}`, good, 200, /ok/],
+            ["POST", "/dev/restart", undefined, 200, /restarted/],
+        ]);
+        await player.closed;
+    }));
 });
 
 test("without --dev there is nothing", async t => {

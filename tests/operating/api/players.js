@@ -35,6 +35,8 @@ test("an account signs in, and its token joins", async t => {
     const player = await server.join(`token=${token}`);
     assert.deepEqual(await status(), {connected: true, name: "Ann A.", slot: 1});
     assert.equal((await server.get("/api/player-status")).connected, false);
+    assert.equal((await server.get("/api/player-status?id=local%3A1&within=0")).connected, false);
+    assert.equal((await server.get("/api/player-status?id=local%3A1&within=4000000000")).connected, true);
     player.socket.close();
     await until(async () => !(await status()).connected);
 
@@ -94,7 +96,7 @@ test("the descriptor leads to the archive, whatever the game is called", async t
     const target = `/carts/${encodeURIComponent(cart.filename)}`;
     assert.deepEqual(descriptor, {
         cart_sha256: cart.sha256, cart_url: `http://host/pong${target}`, display_name: name,
-        server_url: `ws://127.0.0.1:${server.port}/ws`, version: 1,
+        server_url: "ws://host/pong/ws", version: 1,
     });
 
     const who = async token => {
@@ -123,13 +125,13 @@ test("the descriptor leads to the archive, whatever the game is called", async t
     ]);
 });
 
-test("an archive that was given needs public addresses for its descriptor", async t => {
+test("without public addresses everybody gets those by which they came, also to an archive that was given", async t => {
     const packer = await Server.start(t, ["-s"]);
     const {cart} = await packer.get("/api/cart-info");
     const server = await Server.start(t, ["-s", "--cart-path", `${packer.folder}/${cart.filename}`]);
     await server.answers([
-        ["GET", "/api/cart-info", undefined, 200, /"descriptor_url":null,"public_http_url":null/],
-        ["GET", "/api/descriptor/download", undefined, 503, /^public WS URL not configured/],
+        ["GET", "/api/cart-info", undefined, 200, /"public_ws_url":"ws:\/\/games.lan:81\/ws"/, {host: "games.lan:81"}],
+        ["GET", "/api/descriptor", undefined, 200, /"server_url":"ws:\/\/games.lan:81\/ws"/, {host: "games.lan:81"}],
         ["GET", `/carts/${cart.filename}`, undefined, 200, /./],
     ]);
 });

@@ -46,6 +46,7 @@ test("players are shown, spoken to and kicked", async t => {
     await other.heard("KICKED");
     await other.closed;
     await tab.sees("2 of 4 slots");
+    assert.equal(await tab.page.evaluate(() => document.activeElement.textContent), "Connected players");
 
     const {cart} = await server.get("/api/cart-info");
     assert.equal(await tab.page.evaluate(() => navigator.clipboard), undefined);
@@ -56,6 +57,12 @@ test("players are shown, spoken to and kicked", async t => {
     await tab.page.getByRole("link", {name: "Settings"}).click();
     await tab.page.getByRole("link", {name: "Back to console"}).click();
     await tab.sees("2 of 4 slots");
+
+    await tab.page.goto(`${server.url}/admin`);  // as through a tunnel
+    await signIn("given");
+    await tab.sees("2 of 4 slots");
+    await tab.page.getByRole("link", {name: "Settings"}).click();
+    await tab.sees("sqlite at");
 });
 
 test("the cap's bar changes its colour, and a server that is gone is missed", async t => {

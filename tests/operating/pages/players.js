@@ -23,6 +23,8 @@ test("a player is asked to sign in, gets the game and is told that they are in",
     await tab.sees("Server is not in local-authority mode.");
 
     await server.post("/api/settings/local-auth", {enabled: true});
+    const earlier = await server.post("/api/user-login", ann);  // from another device: no reason to close the page
+    await server.join(`token=${earlier.token}`);
     await tab.page.goto(`${proxy.url}/?name=A%26B`, {waitUntil: "commit"});
     await signIn(tab, {});
     await tab.sees("Username and password required.");
@@ -68,4 +70,8 @@ test("the token never leaves the server's origin, and the viewer joins with it",
     const page = await landing("");
     await page.goto(server.url + await page.getByRole("link", {name: "Play in this browser"}).getAttribute("href"));
     await page.getByText("You are in slot 1.").waitFor();
+    await server.post("/api/control", {type: "broadcast", message: "Dinner!"});
+    await page.getByText("Dinner!").waitFor();
+    await server.post("/api/control", {type: "kick", slot: 1});
+    await page.getByText("You were kicked.").waitFor();
 });

@@ -88,6 +88,11 @@ test("cap, Stripe and the admin password", async t => {
     await use("Save keys", {});
     await tab.reply("Save live key");
     await tab.sees(/^live$/);
+    await use("Remove", {});
+    await tab.reply("Remove keys");
+    await tab.sees("The keys are removed.");
+    assert.ok(await tab.button("Remove").isDisabled());
+    assert.equal((await server.get("/api/settings/stripe")).mode, "unset");
 
     await server.post("/api/setup", {password: "open sesame", password_confirm: "open sesame"});
     await tab.page.reload();

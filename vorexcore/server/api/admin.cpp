@@ -1,9 +1,12 @@
 // The one administrator: their sign-in and password, and the first-run setup that makes them.
+#include <fmt/format.h>
+
 #include <mutex>
 
 #include "vorexcore/server/api/answers.h"
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/http/guards.h"
+#include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/settings.h"
 #include "vorexcore/server/state.h"
@@ -24,9 +27,11 @@ std::string stored_hash(ServerState& state) {
     throw HttpError(500, "The settings can't be read.");
 }
 
-/// Takes the settings' lock if the password is the stored one. Hashing takes too long for that lock, so the password
-/// may have been replaced meanwhile: then it no longer counts.
+/// Takes the settings' lock if the password is the stored one, or that of the server's start. Hashing takes too long
+/// for the lock, so the stored one may have been replaced meanwhile: then it no longer counts.
 std::unique_lock<std::mutex> lock_with_password(ServerState& state, const std::string& password) {
+    const auto& given = state.options.admin_password;
+    if (given && same_secret(password, *given)) return std::unique_lock(state.settings_lock);
     const auto hash = stored_hash(state);
     if (!verify_password(password, hash)) return {};
     std::unique_lock lock(state.settings_lock);
@@ -35,17 +40,23 @@ std::unique_lock<std::mutex> lock_with_password(ServerState& state, const std::s
 }
 
 Response admin_login(ServerState& state, const Request& request) {
-    const auto password = body_text(request, "password");
-    const auto& given = state.options.admin_password;
     std::unique_lock lock(state.settings_lock);
-    if (!is_open_access(state, request) && !(given && same_secret(password, *given))) {
+    if (!is_open_access(state, request)) {
         lock.unlock();
-        lock = lock_with_password(state, password);
+        lock = lock_with_password(state, body_text(request, "password"));
         if (!lock) throw HttpError(401);
     }
     Response response = ok_response();
-    response.headers.emplace_back("set-cookie", session_cookie(renew_admin_session(state), "Strict"));
+    response.headers.push_back(new_session_cookie(state, request, "Strict"));
     return response;
+}
+
+/// The next start would fail. Who else listens there now may be gone by then.
+void check_address_is_ours(std::string_view address) {
+    or_refuse(400, check_settings({{"server.bind_addr", std::string(address)}}));
+    const auto host = address.substr(0, address.rfind(':'));
+    if (const auto found = Listener::check(fmt::format("{}:0", host)); !found)
+        throw HttpError(400, fmt::format("this machine doesn't have the address {}", host));
 }
 
 void check_setup_is_due(const ServerState& state) {
@@ -60,6 +71,7 @@ Response first_run_setup(ServerState& state, const Request& request) {
 
     std::string address(trim(body_text(request, "bind_addr")));
     if (address.empty()) address = default_address;
+    if (address != state.limits.address) check_address_is_ours(address);
     auto max_players = body_whole_number(request, "max_players").value_or(default_max_players);
     if (max_players > 255) max_players = default_max_players;
     const bool is_pasted = body_text(request, "jwt_mode") == "paste";
@@ -82,7 +94,7 @@ Response first_run_setup(ServerState& state, const Request& request) {
 
     Response response =
         ok_response({{"bind_addr", address},
-                     {"jwt_secret", secret},
+                     {"jwt_secret", state.options.jwt_secret ? JsonValue() : secret},  // that of the start is in force
                      {"max_players", max_players},
                      {"message", "Setup complete. Restart the server for the new credentials to take effect."}});
     response.afterwards = [&state] { state.setup_done = true; };
@@ -94,7 +106,8 @@ Response change_admin_password(ServerState& state, const Request& request) {
     if (password != body_text(request, "new_password_confirm")) throw HttpError(400, "New passwords do not match");
     auto hash = hash_admin_password(password);
     const auto lock = lock_with_password(state, body_text(request, "current_password"));
-    if (!lock) throw HttpError(401, "Current password is incorrect");
+    if (!lock || !state.setup_completed)  // before the setup there is none to be changed
+        throw HttpError(401, "Current password is incorrect");
     or_refuse(400, Settings(*state.store).set("admin.password_hash", or_refuse(400, std::move(hash))));
     renew_admin_session(state);
     return ok_response();

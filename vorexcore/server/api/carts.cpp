@@ -4,6 +4,7 @@
 #include "vorexcore/server/api/answers.h"
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/players/authenticator.h"
+#include "vorexcore/server/public_urls.h"
 #include "vorexcore/server/state.h"
 #include "vorexcore/vorexnet_db/times.h"
 #include "vorexcrypto/encoding.h"
@@ -13,8 +14,11 @@
 namespace vorex {
 namespace {
 
-std::string public_url(const ServerState& state, std::string_view path) {
-    const std::string& root = *state.public_http_url;
+PublicUrls urls_for(const ServerState& state, const Request& request) {
+    return public_urls(state.options, request.header("host"));
+}
+
+std::string below(const std::string& root, std::string_view path) {
     return root.substr(0, root.find_last_not_of('/') + 1).append(path);
 }
 
@@ -27,18 +31,19 @@ Headers::value_type attachment(const std::string& name) {
     return {"content-disposition", "attachment; filename=\"" + plain + '"' + exact};
 }
 
-Response cart_info_handler(ServerState& state, const Request&) {
+Response cart_info_handler(ServerState& state, const Request& request) {
+    const PublicUrls urls = urls_for(state, request);
     JsonObject answer{{"cart", JsonValue()},
                       {"descriptor_url", JsonValue()},
-                      {"public_http_url", state.public_http_url},
-                      {"public_ws_url", state.public_ws_url}};
+                      {"public_http_url", urls.http},
+                      {"public_ws_url", urls.ws}};
     if (const auto cart = state.cart.get()) {
         answer["cart"] = JsonObject{{"display_name", cart->display_name},
                                     {"filename", cart->file_name},
                                     {"sha256", cart->sha256_hex},
                                     {"size", cart->size},
                                     {"stem", cart->stem}};
-        if (state.public_http_url) answer["descriptor_url"] = public_url(state, "/api/descriptor/download");
+        if (urls.http) answer["descriptor_url"] = below(*urls.http, "/api/descriptor/download");
     }
     return object_response(answer);
 }
@@ -74,13 +79,13 @@ JsonObject descriptor_response(const ServerState& state, const ServedCart* cart,
     auto token = request.query_value("token");
     if (!token) token = request.query_value("jwt");
     if (!cart) throw HttpError(503, "cart not configured");
-    if (!state.public_ws_url)
-        throw HttpError(503, "public WS URL not configured (set --public-ws-url or VOREXNET_PUBLIC_WS_URL)");
-    if (!state.public_http_url)
+    const PublicUrls urls = urls_for(state, request);  // old clients don't say to which host they speak
+    if (!urls.ws) throw HttpError(503, "public WS URL not configured (set --public-ws-url or VOREXNET_PUBLIC_WS_URL)");
+    if (!urls.http)
         throw HttpError(503, "public HTTP URL not configured (set --public-http-url or VOREXNET_PUBLIC_HTTP_URL)");
     JsonObject descriptor{{"version", 1},
-                          {"server_url", state.public_ws_url},
-                          {"cart_url", public_url(state, "/carts/" + percent_encoded(cart->file_name))},
+                          {"server_url", urls.ws},
+                          {"cart_url", below(*urls.http, "/carts/" + percent_encoded(cart->file_name))},
                           {"cart_sha256", cart->sha256_hex},
                           {"display_name", cart->display_name},
                           {"issued_at", datetime_to_rfc3339(std::chrono::system_clock::now())}};

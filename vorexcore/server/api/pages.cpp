@@ -6,8 +6,9 @@
 #include "vorexcore/server/settings.h"
 #include "vorexcore/server/state.h"
 
-extern const std::string_view page_setup_html, page_setup_js, page_console_html, page_console_js, page_settings_html,
-    page_settings_js, page_login_html, page_login_js, page_play_html, page_play_js, page_branding_png;
+extern const std::string_view page_setup_html, page_setup_js, page_not_set_up_html, page_console_html, page_console_js,
+    page_settings_html, page_settings_js, page_login_html, page_login_js, page_play_html, page_play_js,
+    page_branding_png;
 
 namespace vorex {
 namespace {
@@ -21,17 +22,24 @@ bool is_admins_token(const ServerState& state, const std::optional<std::string>&
     return player && player->sub == *state.options.admin_user_sub;
 }
 
+std::string_view port_of(std::string_view address) { return address.substr(address.rfind(':') + 1); }
+
 Response admin_page(ServerState& state, const Request& request) {
     const auto token = request.query_value("token");
     if (is_open_access(state, request))
         return html_page_response(state.base_path,
-                                  {"VorexNet Server · First-Run Setup", page_setup_html, page_setup_js});
+                                  {"VorexNet Server · First-Run Setup", page_setup_html, page_setup_js},
+                                  {{"ADDRESS", html_escape(state.limits.address)},
+                                   {"SECRET_CLASS", state.options.jwt_secret ? "hidden" : ""}});
     // Lax, since the browser comes from the service's site. The redirect takes the token out of its address bar.
     if (is_admins_token(state, token))
         return {.status = 303,
-                .headers = {{"location", state.base_path + "/admin"},
-                            {"set-cookie", session_cookie(renew_admin_session(state), "Lax")}}};
+                .headers = {{"location", state.base_path + "/admin"}, new_session_cookie(state, request, "Lax")}};
     const bool is_admin = check_admin_auth(state, request);
+    const bool has_password = state.setup_completed || state.options.admin_password;
+    if (!is_admin && !has_password && !state.is_managed())
+        return html_page_response(state.base_path, {"VorexNet Server", page_not_set_up_html},
+                                  {{"PORT", html_escape(port_of(state.limits.address))}});
     return html_page_response(
         state.base_path, {"VorexNet Server", page_console_html, page_console_js},
         {{"LOGIN_CLASS", is_admin ? "hidden" : ""}, {"DASHBOARD_CLASS", is_admin ? "" : "hidden"}});

@@ -171,9 +171,17 @@ Response set_stripe_settings(ServerState& state, const Request& request) {
                                              missing));
         or_refuse(400, settings.set_all(values));
     }
-    return ok_response({{"message",
-                         "Stripe config saved. Restart vorexnet-server for the new secrets to take effect (in-process "
-                         "hot-swap is a follow-up)."}});
+    return ok_response(
+        {{"message", "Stripe config saved. Restart vorexnet-server for the new secrets to take effect."}});
+}
+
+Response remove_stripe_settings(ServerState& state, const Request&) {
+    const std::lock_guard lock(state.settings_lock);
+    or_refuse(500, state.store->together([&]() -> Result<> {
+        for (const StripeSecret& secret : stripe_secrets) TRY(state.store->setting_delete(secret.key));
+        return {};
+    }));
+    return ok_response();
 }
 
 // ---- the bandwidth cap ----
@@ -225,6 +233,7 @@ constexpr Route routes[] = {
     {"POST", "/api/settings/local-auth", Access::admin, set_local_auth, not_authenticated, read_json_body},
     {"GET", "/api/settings/stripe", Access::admin, get_stripe_settings},
     {"POST", "/api/settings/stripe", Access::admin, set_stripe_settings, not_authenticated, read_json_body},
+    {"DELETE", "/api/settings/stripe", Access::admin, remove_stripe_settings, not_authenticated},
     {"POST", "/api/settings/bandwidth-cap", Access::admin, set_bandwidth_cap, "auth required", read_json_body},
 };
 

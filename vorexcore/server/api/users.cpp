@@ -1,6 +1,9 @@
 // The accounts of a server that is its players' authority, and their way into the game.
 #include <fmt/format.h>
 
+#include <chrono>
+#include <optional>
+
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/server/api/answers.h"
 #include "vorexcore/server/api/families.h"
@@ -102,12 +105,16 @@ Response user_login(ServerState& state, const Request& request) {
     return token_response(*state.store, secret, *user);
 }
 
+/// With `within`, only somebody counts who has joined in the last so many milliseconds: a page that waits for its
+/// player would else take an older connection for the one that it has begun.
 Response player_status_handler(ServerState& state, const Request& request) {
-    const auto game = state.current_net_manager();
-    const auto slot = game->state().find_connected_slot(request.query_value("id").value_or(""));
-    const auto player = slot ? game->state().player_identity(*slot) : std::nullopt;
-    return object_response(
-        {{"connected", slot.has_value()}, {"slot", slot}, {"name", player ? JsonValue(player->name) : JsonValue()}});
+    std::optional<std::chrono::milliseconds> longest;
+    if (const auto within = parse_number<std::uint32_t>(request.query_value("within").value_or("")))
+        longest.emplace(*within);
+    const auto player = state.current_net_manager()->find_player(request.query_value("id").value_or(""), longest);
+    return object_response({{"connected", player.has_value()},
+                            {"slot", player ? JsonValue(player->slot) : JsonValue()},
+                            {"name", player ? JsonValue(player->name) : JsonValue()}});
 }
 
 constexpr Route routes[] = {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "vorexcore/server/public_urls.h"
 #include "vorexcore/server/state.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
@@ -20,8 +21,14 @@ static bool names_this_machine(std::string_view authority) {
     return same_letters(authority, "localhost") || authority == "[::1]" || is_loopback(authority);
 }
 
+/// A server that listens at [::] sees 127.0.0.1 as ::ffff:127.0.0.1.
+static bool is_from_this_machine(std::string_view peer) {
+    constexpr std::string_view mapped = "::ffff:";
+    return is_loopback(peer.starts_with(mapped) ? peer.substr(mapped.size()) : peer);
+}
+
 bool is_local_request(const Request& request) {
-    if (!is_loopback(request.peer.address) || !request.header("host")) return false;
+    if (!is_from_this_machine(request.peer.address) || !request.header("host")) return false;
     return std::ranges::all_of(request.headers, [](const auto& header) {
         const auto& [name, value] = header;
         if (same_letters(name, "host")) return names_this_machine(value);
@@ -65,7 +72,8 @@ bool check_admin_auth(const ServerState& state, const Request& request) {
 
 void check_dev_access(const ServerState& state, const Request& request) {
     if (!state.options.dev) throw HttpError(404, "dev mode not enabled");
-    if (!is_local_request(request)) throw HttpError(403, "/dev/* endpoints are localhost-only");
+    if (!is_loopback(request.peer.address) || !is_local_request(request))
+        throw HttpError(403, "/dev/* endpoints are localhost-only");
     if (state.source.folder.empty()) throw HttpError(500, "dev mode is on but no game-dir is configured (server bug)");
 }
 
@@ -75,8 +83,13 @@ std::string renew_admin_session(ServerState& state) {
     return *token;
 }
 
-std::string session_cookie(std::string_view token, std::string_view same_site) {
-    return fmt::format("{}{}; Path=/; HttpOnly; SameSite={}; Max-Age=86400", cookie, token, same_site);
+Headers::value_type new_session_cookie(ServerState& state, const Request& request, std::string_view same_site) {
+    const bool is_public = came_by_public_url(state.options, request.header("host"));
+    const bool has_tls = is_public && state.options.public_http_url->starts_with("https:");
+    return {"set-cookie",
+            fmt::format("{}{}; Path={}; HttpOnly; SameSite={}; Max-Age=86400{}", cookie, renew_admin_session(state),
+                        is_public && !state.base_path.empty() ? state.base_path : "/", same_site,
+                        has_tls ? "; Secure" : "")};
 }
 
 }  // namespace vorex

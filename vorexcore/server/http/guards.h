@@ -24,7 +24,8 @@ void check_dev_access(const ServerState& state, const Request& request);
 
 /// There is one admin session: this ends it and gives the token of the next.
 std::string renew_admin_session(ServerState& state);
-/// The value of the header that hands the token to a browser. `same_site` is "Strict" or "Lax".
-std::string session_cookie(std::string_view token, std::string_view same_site);
+/// The header that hands the next session's token to a browser, for the server's public path alone. Through a tunnel
+/// the browser knows neither that path nor TLS. `same_site` is "Strict" or "Lax".
+Headers::value_type new_session_cookie(ServerState& state, const Request& request, std::string_view same_site);
 
 }  // namespace vorex

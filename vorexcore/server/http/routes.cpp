@@ -8,6 +8,7 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/server/http/web_folder.h"
+#include "vorexcore/server/public_urls.h"
 #include "vorexcore/server/state.h"
 #include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
@@ -104,11 +105,18 @@ void read_json_body(Request& request) {
         throw HttpError(400, "Failed to parse the request body as JSON: " + *fault);
 }
 
+std::string_view Router::path_of(const Request& request) const {
+    const std::string_view path = request.path, base = state.base_path;
+    const bool is_below = !base.empty() && path.starts_with(base) && path.substr(base.size()).starts_with('/');
+    return is_below && !came_by_public_url(state.options, request.header("host")) ? path.substr(base.size()) : path;
+}
+
 const Route* Router::find(const Request& request, Request* values) const {
+    const auto path = path_of(request);
     std::string allowed;
     for (const Route& route : routes) {
         std::vector<std::pair<std::string_view, std::string_view>> found;
-        if (!matches(route.path, request.path, found)) continue;
+        if (!matches(route.path, path, found)) continue;
         if (answers(route, request.method)) {
             if (values)
                 for (const auto& [name, value] : found) take_value(*values, name, value);
@@ -124,7 +132,7 @@ const Route* Router::find(const Request& request, Request* values) const {
 std::size_t Router::body_limit(const Request& head) const {
     const auto own = std::ranges::find_if(routes, [&](const Route& route) {
         std::vector<std::pair<std::string_view, std::string_view>> values;
-        return answers(route, head.method) && matches(route.path, head.path, values);
+        return answers(route, head.method) && matches(route.path, path_of(head), values);
     });
     const std::size_t limit = own == routes.end() ? usual_body_limit : own->body_limit;
     if (announced_size(head) > limit) throw HttpError(413, body_too_long);
@@ -139,12 +147,16 @@ void Router::answer(Request request, const Reply& reply) const {
     reply_with(reply, request.method + ' ' + request.path, [&] { return guard_and_run(request); });
 }
 
-void Router::complete(Response& response) const { response.headers.emplace_back("access-control-allow-origin", "*"); }
+void Router::complete(Response& response) const {
+    response.headers.emplace_back("access-control-allow-origin", "*");
+    response.headers.emplace_back("referrer-policy", "no-referrer");  // players' tokens stand in addresses
+}
 
 Response Router::guard_and_run(Request& request) const {
     if (request.method == "OPTIONS")
         return {
             .headers = {{"access-control-allow-methods", "*"}, {"access-control-allow-headers", "*, authorization"}}};
+    request.path = std::string(path_of(request));
     const Route* route = find(request, &request);
     if (!route) return serve_unrouted(state, request);
     // Anybody can have a body read, and a large one takes long and grows to thirty times its size.

@@ -55,6 +55,8 @@ public:
     void complete(Response& response) const;
 
 private:
+    /// Without the server's base path. The proxy takes that off, but pages that are seen through a tunnel ask with it.
+    std::string_view path_of(const Request& request) const;
     const Route* find(const Request& request, Request* values) const;
     Response guard_and_run(Request& request) const;
     void read_and_guard(const Route& route, Request& request) const;

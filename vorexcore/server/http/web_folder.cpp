@@ -86,12 +86,4 @@ Response serve_unrouted(const ServerState& state, const Request& request) {
     return {.status = 307, .headers = {{"location", state.base_path + "/admin"}}};
 }
 
-std::string base_path_of(std::string_view url) {
-    if (const auto scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
-    url.remove_prefix(std::min(url.find('/'), url.size()));
-    url = url.substr(0, url.find_first_of("?#"));
-    while (url.ends_with('/')) url.remove_suffix(1);
-    return std::string(url);
-}
-
 }  // namespace vorex

@@ -39,20 +39,6 @@ void prepare_for_play(tcp::socket& socket) {
     set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
     // What waits in the kernel can't be counted or dropped, and by itself that grows to megabytes.
     set_option(socket, SOL_SOCKET, SO_SNDBUF, 128 << 10);
-    // A client whose machine is gone is noticed after 90 s; see also `is_lost`.
-    set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-    set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, 30);
-    set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10);
-    set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, 6);
-}
-
-// While messages are under way keep-alive isn't, and the kernel would go on trying for a quarter of an hour. Its own
-// time-out won't do: that also ends connections of clients who are there and don't read.
-bool is_lost(tcp::socket& socket) {
-    tcp_info info{};
-    socklen_t size = sizeof info;
-    if (::getsockopt(socket.native_handle(), IPPROTO_TCP, TCP_INFO, &info, &size)) return false;
-    return info.tcpi_last_ack_recv > 90'000 && (info.tcpi_unacked > 0 || info.tcpi_probes > 1);
 }
 
 Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {

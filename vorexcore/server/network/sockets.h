@@ -24,7 +24,5 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address);
 
 /// For a connection that stays open and carries small messages.
 void prepare_for_play(tcp::socket& socket);
-/// Whether the client's machine has been silent for 90 s although it should have confirmed something.
-bool is_lost(tcp::socket& socket);
 
 }  // namespace vorex::network

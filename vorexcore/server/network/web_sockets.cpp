@@ -13,7 +13,7 @@
 namespace vorex::network {
 
 constexpr std::size_t largest_message = 1 << 20;
-constexpr auto drain_patience = 5s, look_every = 10s;
+constexpr auto drain_patience = 5s;
 constexpr auto round_time = 4ms;
 
 /// One that is open.
@@ -22,7 +22,7 @@ public:
     WebSocket(ConnectionPtr connection, std::shared_ptr<TrafficCounters> traffic)
         : connection(std::move(connection)),
           traffic(std::move(traffic)),
-          next_look(this->connection->network.context) {}
+          next_ping(this->connection->network.context) {}
 
     /// Until one side has ended it. `wake` is called, on whatever thread, when `write` has something to do.
     awaitable<void> talk(std::shared_ptr<Upgrade> upgrade, std::function<void()> wake, std::string first);
@@ -40,14 +40,15 @@ private:
     std::span<char> read(error_code& error);
     void written(error_code error);
     void finish();
-    void look_for_client();
+    void ping_in_time();
 
     const ConnectionPtr connection;
     const std::shared_ptr<TrafficCounters> traffic;
     std::shared_ptr<Outbox> outbox;
     Outbox::Batch batch;
     bool writing = false, closing = false;
-    asio::steady_timer next_look;
+    asio::steady_timer next_ping;
+    Clock::time_point heard;
     std::string fault;  // why it was given up
 };
 
@@ -98,7 +99,6 @@ awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<
     co_await asio::async_write(connection->socket, asio::buffer(reply), as_result);
     connection->deadline.cancel();
     prepare_for_play(connection->socket);
-    look_for_client();
 
     outbox = std::make_shared<Outbox>(std::move(wake));
     connection->when_stopping = [box = outbox] { box->close(websocket::going_away); };
@@ -106,6 +106,8 @@ awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<
     const auto conversation = co_await open(*upgrade);
     upgrade.reset();
     if (conversation) {
+        heard = Clock::now();
+        ping_in_time();
         Conversation::End end = co_await listen(*conversation, std::move(first));
         conversation->ended(end);
     }
@@ -182,19 +184,24 @@ awaitable<error_code> WebSocket::wait_for_bytes() {
 }
 
 std::span<char> WebSocket::read(error_code& error) {
+    heard = Clock::now();
     auto& scratch = connection->network.scratch;
     return {scratch.data(), connection->socket.read_some(asio::buffer(scratch), error)};
 }
 
-/// Gives the connection up once the client's machine is gone, and else looks again after a while.
-void WebSocket::look_for_client() {
-    next_look.expires_after(look_every);
-    next_look.async_wait([weak = weak_from_this()](error_code error) {
+/// A client answers by itself, so one that stays silent is gone. TCP can't tell: behind a proxy it ends there.
+void WebSocket::ping_in_time() {
+    const auto patience = connection->network.patience;
+    next_ping.expires_after(patience / 3);
+    next_ping.async_wait([weak = weak_from_this(), patience](error_code error) {
         const auto self = weak.lock();
-        if (error || !self) return;
-        if (!is_lost(self->connection->socket)) return self->look_for_client();
-        self->fault = "the client's machine doesn't answer";
-        self->connection->abort();
+        if (error || !self || self->closing) return;
+        if (Clock::now() - self->heard >= patience) {
+            self->fault = "the client doesn't answer";
+            return self->connection->abort();
+        }
+        self->outbox->put(websocket::make_message(websocket::Opcode::ping, ""));
+        self->ping_in_time();
     });
 }
 

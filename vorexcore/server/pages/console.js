@@ -45,7 +45,9 @@ function playerRow({slot, name, isHost, connected}) {
         const text = `${name} in slot ${slot} will be disconnected, but may join again.`;
         if (!await ask({title: "Kick this player?", text, action: "Kick"})) return;
         if (!kick.isConnected) throw new Error("The players have changed meanwhile. Nobody was kicked.");
-        return control({type: "kick", slot});
+        const outcome = await control({type: "kick", slot});
+        byId("playersTitle").focus();  // the button goes with the player
+        return outcome;
     });
     const badge = isHost ? make("span", {className: "badge"}, "Host")
         : connected ? "" : make("span", {className: "badge warn"}, "Leaving");
@@ -77,12 +79,11 @@ function showStatistics({players, playerCount, maxPlayers, tick, bandwidth}) {
     showPlayers(players);
 }
 
-function showCart({cart, descriptor_url, public_http_url, public_ws_url}) {
-    const isPublic = Boolean(descriptor_url && public_ws_url);
+function showCart({cart, descriptor_url, public_http_url}) {
     show("noCart", !cart);
     show("cart", Boolean(cart));
-    show("cartLinks", isPublic);
-    show("noUrls", Boolean(cart) && !isPublic);
+    show("cartLinks", Boolean(cart));
+    show("localUrls", Boolean(cart) && /^\w+:\/\/(localhost|127\.[\d.]+|\[::1\])([:/]|$)/.test(public_http_url));
     if (!cart) return;
     fill({
         cartName: cart.display_name,
@@ -90,7 +91,6 @@ function showCart({cart, descriptor_url, public_http_url, public_ws_url}) {
         cartSize: `${(cart.size / 1024).toFixed(1)} KB`,
         cartHash: cart.sha256.slice(0, 12),
     });
-    if (!isPublic) return;
     cartUrl = `${public_http_url.replace(/\/+$/, "")}/carts/${encodeURIComponent(cart.filename)}`;
     byId("descriptorLink").href = descriptor_url;
 }

@@ -10,11 +10,12 @@ function subjectOf(token) {
     }
 }
 
+/** Only a connection that came after this page was opened is the one that it has begun. */
 async function hasArrived(subject) {
     for (let round = 0; round < 200; ++round) {
         await new Promise(wake => setTimeout(wake, 1500));
         try {
-            const {connected} = await call("GET", `/api/player-status?id=${encodeURIComponent(subject)}`);
+            const {connected} = await call("GET", `/api/player-status?id=${encodeURIComponent(subject)}&within=${Math.floor(performance.now())}`);
             tell(byId("trouble"));
             if (connected) return true;
         } catch (failure) {

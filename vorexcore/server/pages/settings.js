@@ -192,6 +192,7 @@ async function loadStripe() {
     byId("stripeMode").className = `badge ${{live: "good", test: "warn"}[stripe.mode] ?? ""}`;
     form.stripe_secret_key.disabled = stripe.stripe_key_locked_by_cli;
     form.stripe_webhook_secret.disabled = stripe.stripe_webhook_locked_by_cli;
+    byId("removeStripe").disabled = !stripe.stripe_secret_key_configured && !stripe.stripe_webhook_secret_configured;
     byId("saveStripe").disabled = stripe.stripe_key_locked_by_cli && stripe.stripe_webhook_locked_by_cli;
 }
 
@@ -204,6 +205,15 @@ onSubmit(byId("stripeForm"), async (values, form) => {
     const {message} = await change("stripe", given, form);
     await loadStripe();
     return message;
+});
+
+onClick(byId("removeStripe"), async () => {
+    const text = "From the server's next start on, players get what they buy for nothing, unless it is started with keys.";
+    if (!await ask({title: "Remove the stored keys?", text, action: "Remove keys"})) return;
+    await call("DELETE", "/api/settings/stripe");
+    await loadStripe();
+    byId("stripeForm").stripe_secret_key.focus();
+    return "The keys are removed. Restart vorexnet-server for that to take effect.";
 });
 
 // ---- the admin password ----

@@ -12,7 +12,9 @@ onSubmit(setupForm, async ({jwt_secret_paste, ...values}) => {
     const answer = await call("POST", "/api/setup", {...values, max_players: Number(values.max_players)}).catch(failure => {
         throw failure.words ? failure : new Error(`Setup failed: ${failure.message}`);
     });
-    fill({secret: answer.jwt_secret});
+    fill({secret: answer.jwt_secret ?? ""});
+    show("ownSecret", Boolean(answer.jwt_secret));
+    show("givenSecret", !answer.jwt_secret);
     show("setupForm", false);
     show("setupDone");
     byId("copySecret").focus();

@@ -16,6 +16,8 @@ Result<Game> load_game(const std::filesystem::path& folder, const MainFile& main
     return load_game_program(folder, main);
 }
 
+LoadedGame taken(Game game) { return {std::move(game.program), std::move(*game.room)}; }
+
 RoomConfig room_of(const std::optional<RoomConfig>& declared, std::uint8_t max_players) {
     if (!declared) {
         say("Room config: using defaults (no VOREXNET block found)\n  Max players: {}", max_players);
@@ -32,15 +34,15 @@ RoomConfig room_of(const std::optional<RoomConfig>& declared, std::uint8_t max_p
     return room;
 }
 
-/// In place of the game that runs, if one does. That ends first, so that the new host finds what the old one saves.
-void start_game(ServerState& state, const std::shared_ptr<const LoadedProgram>& program,
-                const std::optional<RoomConfig>& declared) {
-    const auto room = room_of(declared, state.limits.max_players);
+}  // namespace
+
+void start_game(ServerState& state, const LoadedGame& game) {
+    const auto room = room_of(game.room, state.limits.max_players);
     if (const auto before = state.current_net_manager())
-        before->stop();
+        before->stop();  // first, so that the new host finds what the old one saves
     else
-        state.catalog = load_catalog(state.source);
-    state.net_manager.set(std::make_shared<NetManager>(GameSetup{.program = program,
+        state.catalog = load_catalog(state.source, state.stripe_keys.has_value());
+    state.net_manager.set(std::make_shared<NetManager>(GameSetup{.program = game.program,
                                                                  .room = room,
                                                                  .game_dir = state.source.folder,
                                                                  .storage_dir = state.options.storage_dir,
@@ -51,16 +53,11 @@ void start_game(ServerState& state, const std::shared_ptr<const LoadedProgram>& 
                                                                  .outlives_host = state.options.dev}));
 }
 
-}  // namespace
-
-Result<> start_first_game(ServerState& state) {
+Result<LoadedGame> load_first_game(const ServerState& state) {
     const auto main = find_main_file(state.source.folder);
-    const auto game = load_game(state.source.folder, main);
-    if (game) {
-        if (!game->room) return Failure{"Error: " + game->room.error()};
-        start_game(state, game->program, *game->room);
-        return {};
-    }
+    auto game = load_game(state.source.folder, main);
+    if (game && !game->room) return Failure{"Error: " + game->room.error()};
+    if (game) return taken(std::move(*game));
     if (main.found == MainFile::several_languages) return Failure{"Error: " + game.error()};
     if (!state.options.dev) return Failure{"Error loading program: " + game.error()};
     // In development that is no reason to give up: the editor sends a better one.
@@ -68,21 +65,23 @@ Result<> start_first_game(ServerState& state) {
         "[dev] No loadable program at {} ({}). Starting with an empty program — upload via PUT "
         "/dev/files/<path> + POST /dev/restart.",
         main.found == MainFile::one ? "the game" : "main file", game.error());
-    start_game(state, nullptr, std::nullopt);
-    return {};
+    return LoadedGame{};
 }
 
 Result<> restart_game(ServerState& state) {
     const GameSource& source = state.source;
-    state.current_net_manager()->stop_player_programs();
+    auto game = load_game(source.folder, find_main_file(source.folder));
+    if (game) {
+        if (const auto sound = check_game_program(*game->program); !sound) game = Failure{sound.error()};
+    }
+    if (!game) return Failure{fmt::format("{} (in {})", game.error(), source.folder.string())};
+    if (!game->room) return Failure{game->room.error()};
     auto packed =
         TRY(pack_game_dir_to_cart(source.folder, source.keys.game_secret, state.store->file()).in("auto-pack: "));
     auto cart = TRY(read_served_cart(packed.file.path(), source.display_name.value_or(packed.name)).in("load cart: "));
     cart.temporary = std::move(packed.file);
-    const auto game = load_game(source.folder, find_main_file(source.folder));
-    if (!game) return Failure{fmt::format("{} (in {})", game.error(), source.folder.string())};
-    if (!game->room) return Failure{game->room.error()};
-    start_game(state, game->program, *game->room);
+    state.current_net_manager()->stop_player_programs();
+    start_game(state, taken(std::move(*game)));
     state.cart.set(std::make_shared<const ServedCart>(std::move(cart)));
     return {};
 }

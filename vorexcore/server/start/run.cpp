@@ -22,7 +22,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view cannot_listen = "[HTTP] Management server error: ";
+const std::string cannot_listen = "[HTTP] Management server error: ";
+constexpr const char* stored_address =
+    "\nThis address is stored in the settings. Start the server with --addr to listen on another one.";
 
 /// What the server, the host's program and the first players need. Where the system grants fewer, one that is missing
 /// later would end the process without a word.
@@ -44,24 +46,25 @@ Result<> start_up(ServerState& state) {
     TRY(choose_database(options));
     state.source = TRY(prepare_game(options));
     auto database = TRY(open_database(options));
-    state.store = std::move(database.store);
-    state.db_description = database.description;
+    state.store = std::move(database.store), state.db_description = std::move(database.description);
     const Settings settings(*state.store);
     state.limits = limits_in_force(options, settings);
-    print_banner(state.limits, state.source, database);
+    const auto game = TRY(load_first_game(state));
+    print_banner(state, game.room ? game.room->max_players : state.limits.max_players);
 
     TRY(rebuild_authenticator(state).in("Error: the settings can't be read: "));
     print_authentication(options, settings, state.jwt.get().get());
     // The address is mostly taken by a server that runs already: a second host would write over what that one saves.
-    TRY(Listener::check(state.limits.address).in(cannot_listen));
-    TRY(start_first_game(state));
-    print_addresses(options, state.limits);
+    if (const auto free = Listener::check(state.limits.address); !free)
+        return Failure{cannot_listen + free.error() + (state.limits.address_is_stored ? stored_address : "")};
+    state.stripe_keys = TRY(stripe_keys(options, settings));
+    start_game(state, game);
+    TRY(guard_admin_pages(state));
+    print_addresses(state);
     TRY(offer_cart(state));
     state.bandwidth_cap.set(restore_traffic(options, settings, *state.store, *state.traffic));
-    state.stripe_keys = TRY(stripe_keys(options, settings));
     // Without its stored keys the server would give away what it should sell, and without its cap send on and on.
-    TRY(settings.all_were_read().in("Error: the settings can't be read: "));
-    return guard_admin_pages(state);
+    return settings.all_were_read().in("Error: the settings can't be read: ");
 }
 
 /// In development a game that has ended is about to be replaced.

@@ -2,6 +2,7 @@
 
 #include "vorexcore/purchases/shop.h"
 #include "vorexcore/purchases/webhook.h"
+#include "vorexcore/server/public_urls.h"
 #include "vorexcore/server/state.h"
 #include "vorexcore/slots/net_manager.h"
 #include "vorexerror/log.h"
@@ -15,7 +16,7 @@ std::unique_ptr<IapBackend> stripe_backend(const ServerState& state, std::string
     auto backend =
         make_stripe_backend({.secret_key = state.stripe_keys->secret_key,
                              .webhook_secret = state.stripe_keys->webhook_secret,
-                             .public_base_url = state.public_http_url.value_or("http://" + state.limits.address),
+                             .public_base_url = *public_urls(state.options, local_host_of(state.limits.address)).http,
                              .api_url = std::string(stripe_url)});
     if (backend) return std::move(*backend);
     warn(

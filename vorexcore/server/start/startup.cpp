@@ -7,6 +7,7 @@
 
 #include "vorexcore/purchases/catalog_file.h"
 #include "vorexcore/server/http/guards.h"
+#include "vorexcore/server/public_urls.h"
 #include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcrypto/encoding.h"
@@ -70,18 +71,17 @@ Result<> extract(const ServerConfig& config, GameSource& game) {
     return {};
 }
 
-void derive_public_urls(ServerState& state) {
-    auto address = state.limits.address;
-    constexpr std::string_view everywhere = "0.0.0.0", here = "127.0.0.1";
-    if (address.starts_with(everywhere)) address.replace(0, everywhere.size(), here);
-    if (!state.public_ws_url) {
-        state.public_ws_url = fmt::format("ws://{}/ws", address);
-        say("Public WS URL:   {} (auto-derived; override with --public-ws-url)", *state.public_ws_url);
-    }
-    if (!state.public_http_url) {
-        state.public_http_url = fmt::format("http://{}", address);
-        say("Public HTTP URL: {} (auto-derived; override with --public-http-url)", *state.public_http_url);
-    }
+/// As they are on this machine. Whoever comes from elsewhere gets them with the name by which they came.
+PublicUrls urls_here(const ServerState& state) {
+    return public_urls(state.options, local_host_of(state.limits.address));
+}
+
+void print_derived_urls(const ServerState& state) {
+    const PublicUrls urls = urls_here(state);
+    if (!state.options.public_ws_url)
+        say("Public WS URL:   {} (auto-derived; override with --public-ws-url)", *urls.ws);
+    if (!state.options.public_http_url)
+        say("Public HTTP URL: {} (auto-derived; override with --public-http-url)", *urls.http);
 }
 
 Result<> offer(ServerState& state, const fs::path& path, const std::optional<std::string>& display_name,
@@ -191,9 +191,10 @@ ServerLimits limits_in_force(const ServerConfig& config, const Settings& setting
         if (!given) given = settings.number<std::uint32_t>(key);
         return given ? std::optional(std::uint64_t(*given) << 20) : std::nullopt;
     };
+    const auto stored = config.addr ? std::nullopt : settings.text("server.bind_addr");
     return {
-        .address =
-            config.addr ? *config.addr : settings.text("server.bind_addr").value_or(std::string(default_address)),
+        .address = config.addr ? *config.addr : stored.value_or(std::string(default_address)),
+        .address_is_stored = stored.has_value(),
         .max_players = config.max_players
                            ? *config.max_players
                            : settings.number<std::uint8_t>("server.max_players").value_or(default_max_players),
@@ -202,13 +203,13 @@ ServerLimits limits_in_force(const ServerConfig& config, const Settings& setting
     };
 }
 
-void print_banner(const ServerLimits& limits, const GameSource& game, const ServerDatabase& database) {
+void print_banner(const ServerState& state, std::uint8_t max_players) {
     const std::string rule(40, '=');
     say("{}\nVorexNet Server\n{}", rule, rule);
-    say("WebSocket: ws://{}/ws", limits.address);
-    say("Game: {}", game.folder.string());
-    say("DB: {}", database.description);
-    say("Max players: {}", limits.max_players);
+    say("WebSocket: ws://{}/ws", state.limits.address);
+    say("Game: {}", state.source.folder.string());
+    say("DB: {}", state.db_description);
+    say("Max players: {}", max_players);
     say("Press Ctrl+C to stop\n");
 }
 
@@ -225,12 +226,13 @@ void print_authentication(const ServerConfig& config, const Settings& settings, 
     }
 }
 
-std::shared_ptr<const IapConfig> load_catalog(const GameSource& game) {
+std::shared_ptr<const IapConfig> load_catalog(const GameSource& game, bool has_stripe) {
     const std::string path = catalog_path(game.folder).string();
     const auto catalog = read_catalog(game.folder);
     if (catalog) {
         if (*catalog)
-            warn("[IAP] Catalog loaded from {} ({} product(s); mock backend)", path, (*catalog)->products.size());
+            warn("[IAP] Catalog loaded from {} ({} product(s); {} backend)", path, (*catalog)->products.size(),
+                 has_stripe ? "Stripe" : "mock");
         return *catalog;
     }
     warn(
@@ -240,30 +242,35 @@ std::shared_ptr<const IapConfig> load_catalog(const GameSource& game) {
     return nullptr;
 }
 
-void print_addresses(const ServerConfig& config, const ServerLimits& limits) {
-    if (config.player_dir) say("Web client: http://{}\n  Serving: {}", limits.address, *config.player_dir);
-    say("{}Admin UI: http://{}/admin", config.player_dir ? "  " : "", limits.address);
-    say("Admin password: {}", config.admin_password ? "set (login required)" : "not set (open access)");
+void print_addresses(const ServerState& state) {
+    const auto& [options, address] = std::tie(state.options, state.limits.address);
+    if (options.player_dir) say("Web client: http://{}\n  Serving: {}", address, *options.player_dir);
+    say("{}Admin UI: http://{}/admin", options.player_dir ? "  " : "", address);
+    const bool has_password = state.setup_completed || options.admin_password;
+    say("Admin password: {}", has_password ? "set (login required)" : "not set (open access)");
+    if (!has_password)
+        say("  Open on this machine alone, at http://{}/admin. From elsewhere, use a tunnel or --admin-password.",
+            local_host_of(address));
 }
 
 Result<> offer_cart(ServerState& state) {
     const GameSource& game = state.source;
-    state.public_ws_url = state.options.public_ws_url, state.public_http_url = state.options.public_http_url;
     if (game.cart) {
+        print_derived_urls(state);
         TRY(offer(state, *game.cart, game.display_name, std::nullopt));
     } else if (auto packed = pack_game_dir_to_cart(game.folder, game.keys.game_secret, state.store->file())) {
         const fs::path path = packed->file.path();
         say("Cart: auto-packaged from {} → {}", game.folder.string(), path.string());
         say("      (ephemeral keypair{} — dev mode)", state.options.cart_secret ? "" : ", zero game_secret");
-        derive_public_urls(state);
+        print_derived_urls(state);
         TRY(offer(state, path, game.display_name.value_or(packed->name), std::move(packed->file)));
     } else {
         warn("Warning: auto-pack failed ({}); cart endpoints disabled", packed.error());
         say("Cart: not configured (descriptor + cart-download endpoints disabled)");
     }
-    if (state.public_ws_url) say("Public WS URL:   {}", *state.public_ws_url);
-    if (state.public_http_url) say("Public HTTP URL: {}", *state.public_http_url);
-    state.base_path = base_path_of(state.public_http_url.value_or(""));
+    const PublicUrls urls = urls_here(state);
+    say("Public WS URL:   {}\nPublic HTTP URL: {}", *urls.ws, *urls.http);
+    state.base_path = base_path_of(state.options.public_http_url.value_or(""));
     return {};
 }
 

@@ -36,14 +36,14 @@ struct ServerDatabase {
 Result<ServerDatabase> open_database(const ServerConfig& config);
 
 ServerLimits limits_in_force(const ServerConfig& config, const Settings& settings);
-void print_banner(const ServerLimits& limits, const GameSource& game, const ServerDatabase& database);
+void print_banner(const ServerState& state, std::uint8_t max_players);
 
 void print_authentication(const ServerConfig& config, const Settings& settings, const JwtSettings* tokens);
 
 /// What the game sells; empty without a catalogue that can be read.
-std::shared_ptr<const IapConfig> load_catalog(const GameSource& game);
+std::shared_ptr<const IapConfig> load_catalog(const GameSource& game, bool has_stripe);
 
-void print_addresses(const ServerConfig& config, const ServerLimits& limits);
+void print_addresses(const ServerState& state);
 
 /// Offers the archive that the game came from, or packs its folder, and settles the public addresses.
 Result<> offer_cart(ServerState& state);

@@ -17,7 +17,7 @@ Options:
   -m, --max-players <N>  Maximum players (default: 4)
   -s, --simulation       Skip JWT auth (local testing only)
       --jwt-secret <S>   JWT secret (or set VOREXNET_JWT_SECRET env)
-      --storage-dir <D>  Separate directory for file writes
+      --storage-dir <D>  Directory whose files go before the game's (only read)
       --admin-password   Password for admin web UI
       --bandwidth-cap-gb <N>     Hard cap on outbound traffic (gameplay+cart) within the rolling window. New connections + cart downloads are rejected once the cap is reached.
       --bandwidth-cap-hours <N>  Length of the rolling window in hours (default 720 ≈ 30d when --bandwidth-cap-gb is set).
@@ -40,7 +40,7 @@ Examples:
 
 Environment variables:
   VOREXCORE_ADDR              WebSocket address
-  VOREXCORE_STORAGE_DIR       Separate directory for file writes
+  VOREXCORE_STORAGE_DIR       Directory whose files go before the game's (only read)
   VOREXNET_WEB_DIR            Directory for WASM player files
   VOREXNET_MAX_PLAYERS        Maximum players
   VOREXNET_JWT_SECRET         JWT secret for authentication
