@@ -66,7 +66,7 @@ void compare_with_lua() {
     std::printf("%-10s%10s%10s   (processor time without that of starting)\n", "", "over Lua", "Lua, ms");
     double our_start = 0, lua_start = 0;
     for (const std::string name :
-         {"nothing", "globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles"}) {
+         {"nothing", "globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles", "ways"}) {
         double ours = 1e9, lua = 1e9;
         for (int run = 0; run < runs; ++run) {  // in turns, so that both meet the same load
             const Outcome our_run = measure({"/proc/self/exe", folder + name + ".vorex"});

@@ -154,7 +154,7 @@ TEST(BehaviorCommands, AreMadeOfValuesOrRefused) {
         {"path", {{"points", make_list({coordinate(0, 0), make_list({1, 2, 3})})}}, R"("elevations":[0.0,3.0])"},
         {"borbit", {{"distance", 4}}, R"("clockwise":true)"},
         {"animate", {{"image", "a"}, {"framerate", 8}, {"auto_bbox", "feet"}}, R"("auto_bbox":true)"},
-        {"bshader", {{"shader", "s"}, {"param", "@amount"}}, R"("param":"amount")"},
+        {"bshader", {{"shader", "s"}, {"param", "@amount"}}, R"("param":"AMOUNT")"},
         {"BVelocity", {}, "there is no behavior command called BVelocity"},
         {"bvelocity", {{"x", 1}}, "bvelocity() is missing its \"y\" argument"},
         {"bblink", {{"rate", "4"}}, "rate is a number, vorex.param(...), vorex.variance(...) or"},

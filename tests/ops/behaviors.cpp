@@ -44,7 +44,7 @@ TEST(Behaviors, GetEveryOptionOfEveryCommand) {
         {"boscillate(1, 2, 3, speed=4, decay=5, phase=6, persistent=True)",
          "BOSCILLATE AMPLITUDE 1, 2, 3 SPEED 4 DECAY 5 PHASE 6 PERSISTENT"},
         {R"(bimage("HERO", 2))", R"(BIMAGE "HERO", 2)"},
-        {R"(bshader("Glow", param="@AMOUNT", start=1, to=2, duration=3, loop=True))",
+        {R"(bshader("Glow", param="@amount", start=1, to=2, duration=3, loop=True))",
          R"(BSHADER "Glow" @amount = 1 TO 2 DURATION 3 LOOP)"},
         {R"(animate("HERO", [2, 1], framerate=8, events_on=[1], auto_bbox="feet", noloop=True))",
          R"(ANIMATE "HERO", 2, 1 EVENTSON(1) AUTOBBOX "feet" FRAMERATE 8 NOLOOP)"},

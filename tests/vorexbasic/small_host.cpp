@@ -17,6 +17,7 @@ FUNCTION Printing.same_line(on = TRUE)
 BIND PRINT print ALLOW(Printing)
 FUNCTION len(value)
 /// !step-is-zero: A step of 0 would never get anywhere!
+/// !passes-on
 FUNCTION each(source, step AS NUMBER = 1)
 FUNCTION Counting.step(size AS NUMBER)
 BLOCKBIND FOR each ALLOW(Counting)

@@ -144,7 +144,11 @@ void Compiler::compile_keyword_block(const Basic2Statement& statement) {
 }
 
 void Compiler::compile_iteration(const Basic2Statement& statement) {
-    compile_keyword_call(statement.value[0]);
+    const CallSite call = keyword_call(statement.value[0]);
+    if (call.callee.function->passes_on && call.is_plain() && !call.has_list() && call.arguments.size() == 1)
+        compile_expression(call.arguments[0]);
+    else
+        compile_keyword_call(statement.value[0]);
     const std::uint32_t state = hidden_local(" loop source");
     hidden_local(" loop position");
     hidden_local(" loop map");

@@ -44,7 +44,8 @@ struct FunctionDeclaration : Declaration {
 
     std::optional<std::string> deprecation;
     bool accepts_errors = false, accepts_futures = false;
-    bool value = false;  // read without brackets
+    bool value = false;      // read without brackets
+    bool passes_on = false;  // given one argument, it answers that
 
     // What the host attached.
     std::optional<std::uint32_t> host_number, setter_number;

@@ -12,6 +12,7 @@ namespace {
 bool apply_flag(std::string_view name, FunctionDeclaration& function) {
     if (name == "accepts-errors") return function.accepts_errors = true;
     if (name == "accepts-futures") return function.accepts_futures = true;
+    if (name == "passes-on") return function.passes_on = true;
     if (name == "value") make_value_function(function);
     return name == "value" || name == "internal";
 }

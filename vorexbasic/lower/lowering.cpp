@@ -17,6 +17,7 @@ StepOp step_for(Basic2BinaryOp op) {
         case Basic2BinaryOp::Divide: return StepOp::divide;
         case Basic2BinaryOp::IntDivide: return StepOp::int_divide;
         case Basic2BinaryOp::Modulo: return StepOp::modulo;
+        case Basic2BinaryOp::Range: return StepOp::make_range;
         default: return StepOp::binary;
     }
 }

@@ -25,7 +25,7 @@ enum StepOperands : std::uint8_t { A = 1, B = 2, C = 4, TO_A = A | 8 };  // TO_A
     /* a = b op c */                                                                                                  \
     X(add, TO_A | B | C, binary) X(subtract, TO_A | B | C, binary) X(multiply, TO_A | B | C, binary)                  \
     X(divide, TO_A | B | C, binary) X(int_divide, TO_A | B | C, binary) X(modulo, TO_A | B | C, binary)               \
-    X(make_pair, TO_A | B | C, make_pair)                                                                             \
+    X(make_pair, TO_A | B | C, make_pair) X(make_range, TO_A | B | C, binary)                                         \
     /* Jumps go on by c bytes. Each test is followed by its opposite. */                                              \
     X(jump, 0, never) X(if_present, 0, never)                                                                         \
     X(if_true, A, never) X(unless_true, A, never)                                                                     \
@@ -34,8 +34,8 @@ enum StepOperands : std::uint8_t { A = 1, B = 2, C = 4, TO_A = A | 8 };  // TO_A
     X(if_greater, A | B, if_compared) X(unless_greater, A | B, unless_compared)                                       \
     X(if_at_most, A | B, if_compared) X(unless_at_most, A | B, unless_compared)                                       \
     X(if_at_least, A | B, if_compared) X(unless_at_least, A | B, unless_compared)                                     \
-    /* a = the next item of the walk in register b */                                                                 \
-    X(if_next, TO_A, if_next) X(unless_next, TO_A, unless_next)                                                       \
+    /* a = the next item of the walk in register b; and what begins a walk over b in register a */                    \
+    X(if_next, TO_A, if_next) X(unless_next, TO_A, unless_next) X(start_walk, B, start_walk)                          \
     /* a = b(c), which may be a call. The second has a `move` behind it, which it skips unless it called. */          \
     X(get_item, TO_A | B | C, get_item) X(get_item_and_store, TO_A | B | C, get_item_and_store)                       \
     /* a = b.c; by a member's name, and by a field's position */                                                      \
@@ -53,7 +53,7 @@ enum StepOperands : std::uint8_t { A = 1, B = 2, C = 4, TO_A = A | 8 };  // TO_A
     X(binary, TO_A | B | C) X(unary, TO_A | B) X(truth, TO_A | B)                                                     \
     X(make_coordinate, TO_A) X(make_array, TO_A) X(make_map, TO_A) X(make_object, TO_A) X(make_closure, 0)            \
     X(sized_of, TO_A | B) X(sized_with, TO_A | B) X(override_object, B)                                               \
-    X(set_items, 0) X(set_gathered, 0) X(no_place, A) X(start_walk, B)                                                \
+    X(set_items, 0) X(set_gathered, 0) X(no_place, A)                                                                 \
     X(call_function, 0) X(call_native, 0) X(call_value, 0) X(call_member, 0) X(adopt, 0) X(host, 0)                   \
     X(gather, 0) X(gather_one, A) X(gather_spread, A) X(gather_map, A)                                                \
     X(call_gathered, 0) X(call_value_gathered, 0) X(call_member_gathered, 0)                                          \

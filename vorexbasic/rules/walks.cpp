@@ -5,14 +5,11 @@
 namespace vorex::basic2 {
 
 void Walk::start(Heap& heap, Value walked) {
+    if (walked.is(Kind::range) && start_range(walked)) return;
     position = 0;
     beside.clear();
     if (walked.is(Kind::range)) {
-        const std::int64_t first = walked.first.integer, last = walked.second.integer;
-        beside = first <= last ? 1 : -1;
-        walked.first.integer = static_cast<std::uint64_t>(first) - beside.integer();
-        // One before the first of all integers is the last of them.
-        source = walked.first.integer == last ? new_iterator(first, last, 1) : walked;
+        source = new_iterator(walked.first.integer, walked.second.integer, 1);
     } else if (walked.is(Kind::map)) {
         source = heap.new_array(map_of(walked).count());
         for (const auto* entry : map_of(walked).sorted()) array_of(source).push(entry->key);

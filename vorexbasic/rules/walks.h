@@ -13,6 +13,18 @@ struct Walk {
     Value beside;    // of a range: 1 or -1. Of a map: the map
 
     void start(Heap& heap, Value walked);
+    /// False, with nothing done, for the one range whose start nothing comes before.
+    bool start_range(const Value& range) {
+        const std::int64_t first = range.first.integer, last = range.second.integer;
+        const std::int64_t towards = first <= last ? 1 : -1;
+        const auto before = static_cast<std::int64_t>(static_cast<std::uint64_t>(first) - towards);
+        // One before the first of all integers is the last of them.
+        if (before == last) return false;
+        source = Value(Kind::range, {before}, {last});
+        position = 0;
+        beside = towards;
+        return true;
+    }
     /// Gives the next key of a map, or the next item of anything else. False at the end.
     bool next(Value& item);
     /// Gives the key and its value, or the position and the item. A walk uses either this or the other.

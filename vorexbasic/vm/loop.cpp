@@ -126,6 +126,12 @@ struct Loop {
         return go_on();
     }
 
+    INLINE Did make_range(Value& into, In first, In last) {
+        if (!both(Kind::integer, first, last)) return Did::nothing;
+        into = Value(Kind::range, first.first, last.first);
+        return go_on();
+    }
+
     // ---- tests ----
 
     INLINE bool truth_of(In value) {
@@ -156,6 +162,10 @@ struct Loop {
     INLINE Did if_at_least(In left, In right) { return test(true, left, right, std::greater_equal()); }
     INLINE Did unless_at_least(In left, In right) { return test(false, left, right, std::greater_equal()); }
 
+    INLINE Did start_walk(In walked) {
+        Walk& walk = reinterpret_cast<Walk&>(local(at->a));
+        return walked.is(Kind::range) && walk.start_range(walked) ? go_on() : Did::nothing;
+    }
     /// False also at the walk's end, which the general form then finds again.
     INLINE bool walk_on(Value& item) {
         auto& [source, position, beside] = reinterpret_cast<Walk&>(local(at->b));

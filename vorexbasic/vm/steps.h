@@ -12,8 +12,8 @@ using General = Then(VmThread& thread, const Step& step);
 #define VOREX_DECLARE(name, operands) General name;
 VOREX_GENERAL_STEPS(VOREX_DECLARE)
 #undef VOREX_DECLARE
-General never, make_pair, if_compared, unless_compared, if_next, unless_next, get_item, get_item_and_store, get_member,
-    get_field, set_item, set_member, set_field, require, screen;
+General never, make_pair, start_walk, if_compared, unless_compared, if_next, unless_next, get_item, get_item_and_store,
+    get_member, get_field, set_item, set_member, set_field, require, screen;
 
 /// Clears the operands that a step has used up.
 inline void release(VmThread& thread, const Step& step) {

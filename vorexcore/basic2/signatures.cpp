@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "vorexcore/basic2/declarations.h"
 
 namespace vorex::basic2 {
@@ -43,6 +45,12 @@ std::string allow_clause(const SignedFunction& function) {
     return options_of(function).empty() ? "" : fmt::format(" ALLOW({})", function.options_namespace);
 }
 
+/// Some that are a yes or no can also say how: `solid` or `solid("box")`.
+bool may_be_on(const ops::OpParam& option) {
+    constexpr std::string_view or_how[] = {"solid", "seek_first", "auto_bbox"};
+    return option.kind == ops::ParamKind::TrueFalse || std::ranges::count(or_how, option.name) > 0;
+}
+
 std::string function_lines(const SignedFunction& function) {
     std::vector<std::string> parameters;
     for (const ops::OpParam& parameter : function.signature.parameters) {
@@ -54,7 +62,7 @@ std::string function_lines(const SignedFunction& function) {
         fmt::format("FUNCTION {}({}){}\n", function.name, fmt::join(parameters, ", "), allow_clause(function));
     for (const ops::OpParam& option : options_of(function))
         lines += fmt::format("FUNCTION {}({})\n", option_function(function, option),
-                             option.kind == ops::ParamKind::TrueFalse ? "on = TRUE" : typed("value", option.kind));
+                             may_be_on(option) ? "on = TRUE" : typed("value", option.kind));
     return lines;
 }
 

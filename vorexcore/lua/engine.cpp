@@ -76,13 +76,15 @@ void* Engine::reallocate(void* engine, void* block, std::size_t old_size, std::s
     return moved;
 }
 
+bool Engine::has_room_for(lua_State* state, std::size_t bytes) {
+    if (bytes > most_memory - memory_in_use) lua_gc(state, LUA_GCCOLLECT, 0);
+    return bytes <= most_memory - memory_in_use;
+}
+
 std::shared_ptr<const void> Engine::charge(lua_State* state, std::size_t bytes) {
     constexpr std::size_t kilobyte = 1024;
-    if (bytes > most_memory - memory_in_use)
-        lua_gc(state, LUA_GCCOLLECT, 0);
-    else if (bytes >= kilobyte)
-        lua_gc(state, LUA_GCSTEP, static_cast<int>(bytes / kilobyte));
-    if (bytes > most_memory - memory_in_use) raise(state, "not enough memory");
+    if (!has_room_for(state, bytes)) raise(state, "not enough memory");
+    if (bytes >= kilobyte) lua_gc(state, LUA_GCSTEP, static_cast<int>(bytes / kilobyte));
     memory_in_use += bytes;
     return std::shared_ptr<const void>(this, [bytes](Engine* engine) { engine->memory_in_use -= bytes; });
 }

@@ -42,6 +42,8 @@ public:
     /// Once all other threads of the program have ended.
     void close();
 
+    /// Whether that much memory may still be charged.
+    bool has_room_for(lua_State* state, std::size_t bytes);
     /// Counts memory that a Luau value holds outside Lua towards the program's limit, for as long as it is kept.
     /// Raises Lua's memory error if that is too much.
     std::shared_ptr<const void> charge(lua_State* state, std::size_t bytes);
@@ -90,6 +92,7 @@ public:
 
     SourcePosition locate() const override;
     std::unique_ptr<debug::DebugEvaluator> debug_view() override;
+    bool has_room_for(std::size_t bytes) override { return engine.has_room_for(calling, bytes); }
     /// Those of this thread of the program, the innermost first.
     std::vector<GameFrame> frames(std::size_t most) const;
     SourcePosition place_of(const GameFrame& frame) const;

@@ -58,9 +58,19 @@ private:
         GameValue value = is_coordinate ? place(fields) : GameValue::unset();
         lua_settop(state, fields);
         if (!value.is_set() && !intake.failed())
-            value = has_text_keys(state, fields) ? record(fields, expected) : list(fields, expected, is_coordinate);
+            value = is_record(fields, expected) ? record(fields, expected) : list(fields, expected, is_coordinate);
         lua_settop(state, fields - 1);
         return value;
+    }
+
+    /// An empty table is what is expected there.
+    bool is_record(int fields, Expected expected) {
+        if (has_text_keys(state, fields)) return true;
+        if (!expected.parameter || !expected.parameter->record || expected.kind == ops::ParamKind::List) return false;
+        lua_pushnil(state);
+        const bool is_empty = !lua_next(state, fields);
+        lua_settop(state, fields);
+        return is_empty;
     }
 
     /// Most calls of a frame pass `{ x, y }`, which is read in one go. Unset for anything else, good or bad.

@@ -33,6 +33,9 @@ public:
     /// That line's frame for a debugger; asked when a call has failed with one attached. Null: there is no stop.
     virtual std::unique_ptr<debug::DebugEvaluator> debug_view();
 
+    /// Whether the language allows the program a value of that many bytes more; asked before a large one is made.
+    virtual bool has_room_for([[maybe_unused]] std::size_t bytes) { return true; }
+
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
 

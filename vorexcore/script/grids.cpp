@@ -2,20 +2,33 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
+#include "vorexchannel/wait.h"
+#include "vorexcore/script/caller.h"
 #include "vorexcore/value/array.h"
 
 namespace vorex::script {
 
-Answer make_grid(std::int64_t width, std::int64_t height, const GameValue& fill) {
+Answer make_grid(Caller& caller, std::int64_t width, std::int64_t height, const GameValue& fill) {
     if (width < 1 || height < 1) return Refusal{Refusal::value, "a grid is at least 1 x 1"};
     const std::vector<std::size_t> shape{static_cast<std::size_t>(width), static_cast<std::size_t>(height)};
     const auto cells = element_count(shape);
     if (!cells) return Refusal{Refusal::value, fmt::format("a grid has at most {} cells", MAX_ARRAY_ELEMENTS)};
+    if (!caller.has_room_for(*cells * sizeof(GameValue))) return Refusal{Refusal::value, "not enough memory"};
+
     // Scripts only ever get copies of a cell, so all cells may share one value, however large that is.
-    return make_array(std::vector<GameValue>(*cells, fill), shape);
+    constexpr std::size_t at_once = 1 << 16;
+    if (*cells <= at_once) return make_array(std::vector<GameValue>(*cells, fill), shape);
+    return channel_blocking([&] {
+        std::vector<GameValue> made;
+        made.reserve(*cells);
+        while (made.size() < *cells && !caller.context.stopped())
+            made.insert(made.end(), std::min(at_once, *cells - made.size()), fill);
+        return make_array(std::move(made), shape);
+    });
 }
 
 GridSize grid_size(const GameValue& grid) {

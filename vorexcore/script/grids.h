@@ -9,7 +9,10 @@
 
 namespace vorex::script {
 
-Answer make_grid(std::int64_t width, std::int64_t height, const GameValue& fill);
+class Caller;
+
+/// A large one is made with the language's engine lent, and is unset after a stop.
+Answer make_grid(Caller& caller, std::int64_t width, std::int64_t height, const GameValue& fill);
 
 struct GridSize {
     std::size_t width = 0, height = 0;

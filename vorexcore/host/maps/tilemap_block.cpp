@@ -148,7 +148,9 @@ private:
         if (!into) return check_source(binding, content);
 
         const Shape shape{map.width, map.height};
-        if (const Array* array = binding.array.get_if<Array>(); array && array->shape() != shape)
+        const Array* array = binding.array.get_if<Array>();
+        if (array && refuse_rows(call, *array, map, content.is_meta ? "STRING" : "INTEGER")) return false;
+        if (array && array->shape() != shape)
             return call.refuse(content.into_shape, {shape_text(array->shape()), map.width, map.height});
         if (binding.global && call.context.refuse_constant(*binding.global, call.context.control.base)) return false;
         std::vector<GameValue> cells;

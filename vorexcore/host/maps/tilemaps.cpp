@@ -1,5 +1,7 @@
 #include "vorexcore/host/maps/tilemaps.h"
 
+#include <fmt/format.h>
+
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/map_file.h"
 #include "vorexcore/value/array.h"
@@ -19,11 +21,24 @@ void each_cell(const Array& array, const TileMap& map, auto visit) {
 
 }  // namespace
 
+bool refuse_rows(Call& call, const Array& grid, const TileMap& map, std::string_view type) {
+    const Shape shape = grid.shape();
+    if (call.context.program.language != LanguageKind::VorexBasic2 || shape == Shape{map.width, map.height})
+        return false;
+    call.context.report(tilemap,
+                        fmt::format("the grid's shape is ({}), and the map has {} rows of {} tiles",
+                                    fmt::join(shape.rbegin(), shape.rend(), ", "), map.height, map.width),
+                        fmt::format("Make the grid `({}, {}):{}`, with the rows first.", map.height, map.width, type));
+    return true;
+}
+
 std::optional<TileMap::Rows> tile_rows_from_array(Call& call, const GameValue& value, const TileMap& map,
                                                   std::string_view name) {
     const Array* array = value.get_if<Array>();
     if (!array) {
         call.context.report(tilemap, Report::map_array_kind, {name});
+    } else if (refuse_rows(call, *array, map, "INTEGER")) {
+        return {};
     } else if (const Shape shape = array->shape(); shape.size() != 2) {
         call.context.report(Report::tiles_not_2d, {name, shape.size()});
     } else if (shape != Shape{map.width, map.height}) {
@@ -42,6 +57,8 @@ bool add_meta_from_array(Call& call, const GameValue& value, TileMap& map, std::
     const Array* array = value.get_if<Array>();
     if (!array) {
         call.context.report(tilemap, Report::map_array_kind, {name}, 1);
+    } else if (refuse_rows(call, *array, map, "STRING")) {
+        return false;
     } else if (array->shape() != Shape{map.width, map.height}) {
         call.context.report(Report::meta_shape, {name, map.width, map.height});
     } else {

@@ -5,6 +5,7 @@
 
 #include "vorexcore/host/statement.h"
 #include "vorexcore/media/map_tables.h"
+#include "vorexcore/value/array.h"
 
 namespace vorex {
 
@@ -13,6 +14,10 @@ std::optional<TileMap::Rows> tile_rows_from_array(Call& call, const GameValue& a
                                                   std::string_view name);
 /// Its texts cover those that the map has; empty ones erase nothing.
 bool add_meta_from_array(Call& call, const GameValue& array, TileMap& map, std::string_view name);
+
+/// Vorex BASIC 2 has a grid's rows first, and a grid of another shape than the map's is reported there in that order,
+/// with the type of its cells. False: it fits, or the program is in another language.
+bool refuse_rows(Call& call, const Array& grid, const TileMap& map, std::string_view type);
 
 /// A width and a height, at least 1 each; one number stands for both.
 std::pair<std::uint64_t, std::uint64_t> read_sides(Call& call, Name name);

@@ -259,7 +259,7 @@ Cmd oscillate(Reader& r) {
 Cmd shader(Reader& r) {
     std::optional<std::string> param;
     if (const GameValue given = r.value(N::param); given.is_set()) {
-        param = display(given);
+        param = upper_case(display(given));  // as the shader's slots are called
         param->erase(0, param->find_first_not_of('@'));
     }
     return Cmd::BShader{r.text(N::shader),    param,          r.maybe(N::start), r.maybe(N::to_),

@@ -9,7 +9,7 @@ namespace {
 using enum ops::ParamKind;
 
 Answer grid(HelperCall& call) {
-    return make_grid(to_i64(call["width"]), to_i64(call["height"]), call.optional("fill").value_or(0));
+    return make_grid(call.caller, to_i64(call["width"]), to_i64(call["height"]), call.optional("fill").value_or(0));
 }
 
 Answer shape(HelperCall& call) { return GameValue::make<vorex::Mutation>(TRY(shape_points(call["points"]))); }
