@@ -63,9 +63,6 @@ SUB BuildLevel()
 END SUB
 
 SUB Play(hero)
-    ' The viewer has no pictures. It draws boxes of the sizes that it is told.
-    EVENT CLIENT ME.SLOT "ImageSize" ("coin", IMAGEWIDTH("coin"), IMAGEHEIGHT("coin"))
-
     BEHAVIOR "live"
         BACCELERATION 0, 0.4
         ONCOLLISION

@@ -1,0 +1,90 @@
+// The page that run.sh serves with a game that is tried.
+"use strict";
+const assert = require("node:assert/strict");
+const {execFileSync} = require("node:child_process");
+const fs = require("node:fs");
+const path = require("node:path");
+const test = require("node:test");
+const {openTab} = require("../browser");
+const {Server, stay, until} = require("../server");
+
+/** Two frames: red beside green, and blue beside white. */
+const drawFrames = () => {
+    const canvas = Object.assign(document.createElement("canvas"), {width: 32, height: 16}), pen = canvas.getContext("2d");
+    ["red", "lime", "blue", "white"].forEach((colour, at) => {
+        pen.fillStyle = colour;
+        pen.fillRect(at * 8, 0, 8, 16);
+    });
+    return canvas.toDataURL().split(",")[1];
+};
+const game = `
+VOREXNET
+    STREAM MOUSE
+    PLAYER DATA
+        said AS STRING
+    END PLAYER DATA
+    HOST DATA
+        round AS INTEGER
+    END HOST DATA
+END VOREXNET
+
+SUB Say(line$)
+    IF line$ = "hello" THEN PRINT line$
+    ME.said = line$
+    EVENT CLIENT ME.SLOT "Heard" (LEN(line$), MOUSEX)
+END SUB
+SUB NextRound()
+    HOST.round = HOST.round + 1
+END SUB
+
+SCREEN 320, 200
+LOADIMG "tiles.png", "two frames" AS SPRITESHEET(16, 16)
+IF ME.ISHOST THEN
+    CALL EVENT NextRound() AS "next"
+    CREATE MAP("level.json") AS LAYER 1
+    SET SPRITE 1, 100, 100, "two frames" FRAME 1 FLIPX SYNC LAYER 1
+    SHOW SPRITE 1
+ELSE
+    CALL EVENT Say() AS "chat"
+END IF`;
+const mirrored = 2 ** 31;
+const level = {
+    mapWidth: 2, mapHeight: 1, tileWidth: 16, tileHeight: 16, tileset: "tiles.png", layers: [{tiles: [[1, mirrored + 2]]}],
+};
+
+test("who tries a game sees its pictures and fields, fires events, and is told of faults", async t => {
+    const tab = await openTab(t), {page} = tab;
+    const files = {"main.bas": game + stay, "level.json": JSON.stringify(level)};
+    files["tiles.png"] = Buffer.from(await page.evaluate(drawFrames), "base64");
+    const server = await Server.start(t, ["--simulation"], {files});
+    const folder = path.join(server.folder, "page");
+    execFileSync(path.join(__dirname, "../../../scripts/page.sh"), [server.game, folder]);
+    assert.deepEqual(fs.readdirSync(folder).sort(), ["index.html", "pictures.txt", "tiles.png"]);
+    server.options.push("--player-dir", folder);
+    await server.restart();
+
+    await page.goto(`${server.url}/index.html?name=Ann`);
+    await tab.sees("You are in slot 1.");
+    const colours = () => page.evaluate(places => {
+        const pen = document.querySelector("canvas").getContext("2d");
+        return places.map(([x, y]) => [...pen.getImageData(x, y, 1, 1).data.slice(0, 3)].map(Boolean).map(Number).join(""));
+    }, [[4, 8], [12, 8], [20, 8], [28, 8], [104, 108], [112, 108]]);
+    const expected = "100 010 111 001 111 001";
+    await until(async () => (await colours()).join(" ") === expected);
+
+    const fire = async (event, text, program) => {
+        await tab.enter({Event: event, Text: text});
+        await tab.field("Program").selectOption(program);
+        await tab.button("Fire").click();
+    };
+    await fire("next", "", "the host's");
+    await tab.sees("round 1");
+    const line = "Grüße! ".repeat(30);  // longer than one byte can tell
+    const {x, y, width} = await page.locator("canvas").boundingBox();
+    await page.mouse.move(x + width / 2, y + 10);
+    await fire("chat", line, "your program");
+    await tab.sees(`You: said ${line.trim()}`);
+    await tab.sees("Heard: 210, 160");
+    await fire("chat", "hello", "your program");
+    await tab.sees(/^Your program has a fault in main.bas, line 13: .* Your program has ended. The connection is closed.$/);
+});
