@@ -1,7 +1,8 @@
 #include "vorexchannel/wait.h"
 
-#include <condition_variable>
-#include <mutex>
+#include <semaphore.h>
+
+#include <cerrno>
 #include <utility>
 
 namespace vorex {
@@ -22,13 +23,34 @@ bool channel_wait(std::chrono::nanoseconds duration, const std::stop_token& stop
     return channel_wait_until(time_after(duration), stop);
 }
 
+namespace {
+
+/// Sleeps in one system call, where a condition variable with a stop token takes two.
+class Bell {
+public:
+    Bell() { sem_init(&semaphore, 0, 0); }
+    ~Bell() { sem_destroy(&semaphore); }
+    Bell(const Bell&) = delete;
+
+    void ring() { sem_post(&semaphore); }
+    void wait_until(std::chrono::steady_clock::time_point time) {
+        const auto since = time.time_since_epoch();
+        const auto seconds = std::chrono::floor<std::chrono::seconds>(since);
+        const timespec until{seconds.count(), (since - seconds).count()};
+        while (sem_clockwait(&semaphore, CLOCK_MONOTONIC, &until) && errno == EINTR) {}
+    }
+
+private:
+    sem_t semaphore;
+};
+
+}  // namespace
+
 bool channel_wait_until(std::chrono::steady_clock::time_point time, const std::stop_token& stop) {
     return channel_blocking([&] {
-        // Nobody rings this bell: only the time or the stop ends the wait.
-        static thread_local std::mutex mutex;
-        static thread_local std::condition_variable_any bell;
-        std::unique_lock lock(mutex);
-        bell.wait_until(lock, stop, time, [] { return false; });
+        Bell bell;
+        const std::stop_callback ring(stop, [&] { bell.ring(); });
+        bell.wait_until(time);
         return !stop.stop_requested();
     });
 }
