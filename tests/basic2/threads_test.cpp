@@ -29,6 +29,14 @@ PRINT total)"),
               "200000\n");
 }
 
+TEST(Threads, ShareACooldownWhenTheyRunTheSameAsyncCall) {
+    EXPECT_EQ(outcome(R"(FUNCTION Paced()
+  RETURN cooldown(99999)
+END FUNCTION
+PRINT RESOLVE(ASYNC Paced()), RESOLVE(ASYNC Paced()))"),
+              "1 0\n");
+}
+
 TEST(Threads, MoreWaitThanThereAreWorkers) {
     EXPECT_EQ(outcome(R"(FUNCTION Depth(n)
   IF n = 0 THEN RETURN 0

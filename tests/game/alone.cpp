@@ -51,6 +51,30 @@ PRINT LOADTEXT("log.txt"))";
     EXPECT_THAT(other.output(), HasSubstr("}\nline\n{"));
 }
 
+TEST(PlayingAlone, importsAFileTwiceWithACooldownEach) {
+    const auto game =
+        make_folder_with({{"main.bas", "FOR round = 1 TO 3\nIMPORT \"part\"\nIMPORT \"part\"\nNEXT\nPRINT n"},
+                          {"part.bas", "COOLDOWN 99999\nn = n + 1\nEND COOLDOWN"}});
+    Process alone("play-alone", {game.path()});
+    EXPECT_EQ(alone.status(), 0);
+    EXPECT_THAT(alone.output(), HasSubstr("}\n2\n"));
+}
+
+TEST(PlayingAlone, tracesTheTextsOfAScript) {
+    const auto game = make_folder_with({{"main.py", R"(import vorex
+vorex.basic("""list = [2, 1]
+BEGIN SORT list AS a, b
+RETURN a - b
+END SORT
+PRINT list""")
+)"}});
+    setenv("VOREXCORE_TRACE", "1", 1);
+    Process alone("play-alone", {game.path()});
+    unsetenv("VOREXCORE_TRACE");
+    EXPECT_EQ(alone.status(), 0);
+    EXPECT_THAT(alone.output(), HasSubstr("[1, 2]"));
+}
+
 TEST(PlayingAlone, showsWhatBehavioursDo) {
     const auto game = make_folder_with({{"main.bas", R"(
 BEHAVIOR "go"

@@ -83,6 +83,28 @@ SAVETEXT "all", first$ + second$ + LOADTEXT("t"))",
     }
 }
 
+TEST(Files, ofPatternsCallOnlyWhatTheGamesOwnPatternsCallIfTheyWereSaved) {
+    const auto game = make_folder_with({{"main.bas", R"(
+FUNCTION Near(n)
+  RETURN n < 5
+END FUNCTION
+FUNCTION Give(n)
+  RETURN 1
+END FUNCTION
+PATTERN "p"
+  RETAG "a" WHEN Near(RND())
+END PATTERN
+SAVE PATTERN "p" TO "p.json"
+LOAD PATTERN "p.json"
+SAVETEXT "p.json", REPLACE$(LOADTEXT("p.json"), "NEAR", "GIVE")
+PRINT "loaded"
+LOAD PATTERN "p.json"
+)"}});
+    Process alone("play-alone", {game.path()});
+    EXPECT_EQ(alone.status(), 1);
+    EXPECT_THAT(alone.output(), AllOf(HasSubstr("loaded\n"), HasSubstr("A saved pattern calls GIVE")));
+}
+
 TEST(Files, keepEveryLineThatHandlersAppendAtOnce) {
     const Files games[] = {{{"main.py", R"(
 import vorex

@@ -234,5 +234,55 @@ TEST_P(TheGamesCode, changesNeitherBySavesNorBeforeTheNextStart) {
     EXPECT_EQ(Player(server, "Ann").hear(), "3");
 }
 
+/// Whatever a client sends, the host plays on, and passes it on to all.
+const Version passing[] = {
+    {"VorexBasic", "main.bas", R"(
+SUB One(x)
+  EVENT CLIENTS "Say" (x)
+END SUB
+CALL EVENT One() AS "one"
+CALL EVENT One() AS "more")" + stay},
+    {"VorexBasic2", "main.vorex", R"(
+FUNCTION One(x)
+  EVENT "Say" !! args([x]) target("clients")
+END FUNCTION
+FUNCTION More(x, y = 1)
+END FUNCTION
+CALL EVENT One, "one"
+CALL EVENT More, "more")" + stay},
+    {"Python", "main.py", R"(
+import functools, vorex
+def one(x): vorex.event("Say", args=[x], target="clients")
+def more(x, y=1): pass
+def rest(x, *others): pass
+vorex.call_event(one, "one")
+vorex.call_event(more, "more")
+vorex.call_event(rest, "rest")
+vorex.call_event(functools.partial(more, y=2), "part")
+vorex.call_event([].append, "list")
+while True: vorex.delay(60000))"},
+    {"Luau", "main.luau", R"lua(
+vorex.call_event(function(x) if x then vorex.event("Say", { args = { x }, target = "clients" }) end end, "one")
+vorex.call_event(function(x, y) end, "more")
+while true do vorex.delay(60000) end)lua"},
+    {"JavaScript", "main.js", R"js(
+vorex.call_event((x) => vorex.event("Say", { args: [x], target: "clients" }), "one");
+vorex.call_event((x, y = 1) => {}, "more");
+await new Promise(() => {});)js"},
+};
+
+class AnySignal : public testing::TestWithParam<Version> {};
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, AnySignal, testing::ValuesIn(passing), testing::PrintToStringParamName());
+
+TEST_P(AnySignal, leavesTheHostPlaying) {
+    RunningServer server(GetParam().files());
+    Player ann(server, "Ann");
+    const SignalValueProto one{std::int64_t(1)}, list{SignalArrayProto{{one}}};
+    for (const char* name : {"one", "more", "rest", "part", "list"})
+        ann.signal_host(name), ann.signal_host(name, {one, one, one});
+    ann.signal_host("one", {{SignalArrayProto{{list}}}});
+    ann.await(R"({"t":"array","v":[{"t":"array","v":[)");
+}
+
 }  // namespace
 }  // namespace vorex

@@ -133,6 +133,39 @@ TEST(Signals, thatDoNotFitTheHostsHandlerDoNotEndTheGame) {
     EXPECT_EQ(ann.hear(), "HOST 3");
 }
 
+TEST(End, inAHandlerEndsThatHandlerAlone) {
+    RunningServer server(R"(
+SUB Ends()
+  ended = ended + 1
+  END
+END SUB
+SUB Goes()
+  rounds = rounds + 1
+END SUB
+SUB Ask()
+  before = rounds
+  WHILE rounds < before + 3
+    DELAY 1
+  WEND
+  EVENT CLIENT 1 "Say" ("on")
+END SUB
+ended = 0
+rounds = 0
+CALL EVENT Ends() AS "end"
+CALL EVENT Ask() AS "ask"
+CALL TIMER Ends() EVERY 1 MILLISECONDS AS "timer"
+CALL RENDER Ends() AS "a"
+CALL RENDER Goes() AS "b"
+CALL THREAD Ends() AS "thread")" +
+                         stay);
+    Player ann(server, "Ann");
+    ann.signal_host("end");
+    for (int i = 0; i < 2; ++i) {
+        ann.signal_host("ask");
+        EXPECT_EQ(ann.hear(), "on");
+    }
+}
+
 TEST(Signals, ofAFloodFillOnlyTheirSendersShare) {
     RunningServer server(shoots + R"(
 SUB Hold()

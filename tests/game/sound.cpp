@@ -73,6 +73,7 @@ def notes(pattern, track, repeat): return "cde"[int(repeat)]
 vorex.instrument(70, envelope={"attack": 0.3}, layers=[{"wave": "sine", "sample": {"path": "", "loop": [1, 2]}}])
 vorex.music("Theme", patterns=[{"name": "p", "tracks": [{"generator": notes}], "audio": "choir"}],
             arrangement=["p", {"pattern": "p", "repeat": 3}])
+vorex.basic('APPLY MUSIC "theme"')
 vorex.playmusic("theme", loop=False)
 vorex.mute_track("theme", "p", 1, muted=False)
 )"}});
@@ -80,7 +81,7 @@ vorex.mute_track("theme", "p", 1, muted=False)
     EXPECT_EQ(alone.status(), 1);
     for (const char* part :
          {"let balpha_out = (IMAGE * a);", R"("cmd":"LoadInstrument","number":70)", R"(\"notes\":\"e\")",
-          R"("handles":["CHOIR"])", R"("loop_override":false)", "UNMUTE TRACK error at main.py:13"})
+          R"("handles":["CHOIR"])", R"("loop_override":false)", "UNMUTE TRACK error at main.py:14"})
         EXPECT_THAT(alone.output(), HasSubstr(part));
 }
 

@@ -113,6 +113,17 @@ TEST(Fields, shareNoStorageWithPrograms) {
     EXPECT_EQ(value(table.bob, "\"\" + HOST.board"), "STRING [1, 2]");
 }
 
+TEST(Fields, areChangedInPart) {
+    Table table;
+    EXPECT_EQ(table.host.run("HOST.board = [{at: [1, 2]}, 5, 6]\nHOST.board(0).at(1) = 7\nHOST.board(0).n = 3\n"
+                             "last = POP(HOST.board)\nPLAYERS(1).score = [3, 1]\nPLAYERS(1).score(1) = 4\n"
+                             "first = DEQUEUE(PLAYERS(1).score)"),
+              "");
+    EXPECT_EQ(value(table.bob, "\"\" + HOST.board(0).at + HOST.board(0).n + HOST.board(1) + PLAYERS(1).score"),
+              "STRING [1, 7]35[4]");
+    EXPECT_EQ(table.host["LAST"] + table.host["FIRST"], "63");
+}
+
 TEST(Events, passOnListsInAList) {
     const auto sent = value_to_wire(make_array({1, 2, 3, 4}, {2, 2}));
     ASSERT_TRUE(sent) << sent.error();
@@ -136,9 +147,7 @@ TEST(Roles, refuseWhatIsNotTheirs) {
         std::string text, report;
     } cases[] = {
         {player, "ME.lives = 1", R"(ME assignment: "LIVES" is not declared in the VOREXNET PLAYER DATA block)"},
-        {player, "ME.score(1) = 1", "ME assignment: A field of PLAYER DATA can only be assigned as a whole"},
-        {host, "PLAYERS(1).score.x = 1",
-         "PLAYERS() assignment: A field of PLAYER DATA can only be assigned as a whole"},
+        {player, "ME(\"score\") = 1", "ME assignment: Only a field of it can be assigned"},
         {player, "PLAYERS(2).score = 1",
          "PLAYERS() assignment: Player-server interpreter (slot 1) can't write to PLAYERS(2) — only the host may "
          "mutate "
@@ -181,7 +190,9 @@ TEST(Roles, refuseWhatIsNotTheirs) {
         {player, "HOST.board.gold = 1",
          "HOST assignment: Only the headless host (slot 0, server-side) may mutate "
          "HOST.<field>"},
-        {host, "HOST.board.gold = 1", "HOST assignment: A field of HOST DATA can only be assigned as a whole"},
+        {player, "x = POP(HOST.board)",
+         "HOST assignment: Only the headless host (slot 0, server-side) may mutate "
+         "HOST.<field>"},
         {host, R"(CALL PLAYER Nix() AS "x")", "CALL PLAYER: There is no SUB NIX"},
         {host, "SUB None()\nEND SUB\nCALL PLAYER None() AS \"x\"",
          "CALL PLAYER: This calls its SUB with the player, which takes no parameters"},

@@ -41,6 +41,7 @@ struct Basic2Function {
     std::vector<std::string> parameters;       // a method's begin with "self", a setter's with " value"
     std::vector<std::string> local_names;      // of every local: parameters, captured values, its own; " x" is hidden
     std::string namespace_path;                // in which its body looks for names: "game.ui.draw"
+    std::uint32_t required = 0;                // of the parameters, up to the last that has no default
     std::optional<std::uint32_t> rest_index;   // the parameter that takes what is left
     std::optional<std::uint32_t> host_number;  // the operand of Host, if that is its body
     bool accepts_errors = false, accepts_futures = false;  // of a host function

@@ -115,6 +115,7 @@ void Compiler::compile_entry(std::span<const Parameter> parameters, std::span<co
             record.rest_index = slot;
         } else if (parameter->required()) {
             emit(Op::Require, slot);
+            record.required = slot + 1;
         } else {
             const std::uint32_t given = emit(Op::JumpIfPresent, slot);
             compile_expression(*parameter->default_value);

@@ -1,6 +1,7 @@
 #include "vorexbasic/vm/thread.h"
 
 #include <algorithm>
+#include <limits>
 #include <ranges>
 
 #include "vorexbasic/vm/calls.h"
@@ -103,6 +104,21 @@ std::unique_ptr<VmThread> new_main_thread(RunningEngine& engine) {
     auto thread = std::make_unique<VmThread>(engine);
     enter(*thread, *engine.code().main, {0, 0});
     return thread;
+}
+
+std::pair<std::size_t, std::size_t> argument_counts(const RunningEngine& engine, const Value& callee) {
+    constexpr std::size_t any = std::numeric_limits<std::size_t>::max();
+    if (!callee.is_function()) return {0, any};
+    const Basic2Function& function = *engine.code().routines[function_number(callee)]->function;
+    std::size_t own = 0;  // that it brings along
+    if (callee.is(Kind::bound_method)) own = callee.cell<FunctionCell>().values().size();
+    if (callee.is(Kind::bound_call)) {
+        const auto& bound = callee.cell<FunctionCell>();
+        own = array_of(bound.items[FunctionCell::positional]).values().size() +
+              map_of(bound.items[FunctionCell::named]).count();
+    }
+    const auto open = [&](std::size_t all) { return all - std::min(all, own); };
+    return {open(function.required), function.rest_index ? any : open(function.parameters.size())};
 }
 
 std::unique_ptr<VmThread> start_thread(RunningEngine& engine, const Value& callee, std::span<Value> arguments) {

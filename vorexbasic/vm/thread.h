@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "vorexbasic/rules/arguments.h"
@@ -93,6 +94,8 @@ public:
 
 /// Stands at the start of the main program.
 std::unique_ptr<VmThread> new_main_thread(RunningEngine& engine);
+/// The least and the most arguments that a call of that function may have.
+std::pair<std::size_t, std::size_t> argument_counts(const RunningEngine& engine, const Value& callee);
 /// Stands at the start of a call. Throws if that is no function or the arguments don't fit. They are moved from.
 std::unique_ptr<VmThread> start_thread(RunningEngine& engine, const Value& callee, std::span<Value> arguments = {});
 /// The same without arguments; the thread of a deferred call fills that call's future.

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <tuple>
+
 #include "vorexcore/basic2/debugging.h"
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"
@@ -25,10 +27,14 @@ std::vector<GameValue> collision_arguments(const CallWith& with) {
 
 class Basic2Callable : public HostFunction {
 public:
-    Basic2Callable(std::weak_ptr<Basic2Host> host, KeptValues::Ticket function, Basic2Host::Called how)
-        : owner(std::move(host)), function(std::move(function)), how(how) {}
+    Basic2Callable(Basic2Host& host, KeptValues::Ticket function, Basic2Host::Called how)
+        : owner(host.weak_from_this()), function(std::move(function)), how(how) {
+        if (how != Basic2Host::Called::with_arguments) return;
+        std::tie(parameters.least, parameters.most) = argument_counts(host.engine, host.kept[this->function]);
+    }
 
     std::optional<std::size_t> arity() const override { return std::nullopt; }
+    ArgumentCounts counts() const override { return parameters; }
     bool keeps_own_frame() const override { return false; }
 
     /// No result, or one that the runtime can't take, is 0.
@@ -66,6 +72,7 @@ private:
     const std::weak_ptr<Basic2Host> owner;
     const KeptValues::Ticket function;
     const Basic2Host::Called how;
+    ArgumentCounts parameters;
 };
 
 }  // namespace
@@ -89,13 +96,13 @@ std::shared_ptr<Basic2Host> Basic2Host::make(Program& program, std::shared_ptr<c
 }
 
 std::shared_ptr<HostFunction> Basic2Host::callable(Value function, Called how) {
-    return std::make_shared<Basic2Callable>(weak_from_this(), kept.keep(std::move(function)), how);
+    return std::make_shared<Basic2Callable>(*this, kept.keep(std::move(function)), how);
 }
 
 std::string Basic2Host::define_function(std::string_view prefix, Value function, Called how) {
     KeptValues::Ticket ticket = kept.keep(std::move(function));
     std::string name = fmt::format("{}{}", prefix, ticket.number);
-    program.define_host_function(name, std::make_shared<Basic2Callable>(weak_from_this(), std::move(ticket), how));
+    program.define_host_function(name, std::make_shared<Basic2Callable>(*this, std::move(ticket), how));
     return name;
 }
 

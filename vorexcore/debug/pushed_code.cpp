@@ -29,7 +29,8 @@ public:
           frame(*context.control.frame),
           names(wider.names.list),
           own_count(slot_names(frame, context.program).size()),
-          own_function(std::exchange(frame.function, &wider)),
+          own_function(std::exchange(frame.function, frame.function ? &wider : nullptr)),
+          own_text(std::exchange(frame.text, frame.function ? nullptr : &wider.names)),
           own_slots(std::exchange(frame.slots, slots)),
           position(context.position) {
         context.control.slots = slots;
@@ -44,6 +45,7 @@ public:
         context.control.slots = own_slots;
         context.position = position;
         frame.function = own_function;
+        frame.text = own_text;
         std::swap_ranges(own_slots, own_slots + own_count, slots);
         for (std::size_t slot = own_count; slot < names.size(); ++slot)
             if (slots[slot].is_set()) keep(*names[slot], std::move(slots[slot]));
@@ -62,6 +64,7 @@ private:
     const std::vector<Symbol*>& names;
     const std::size_t own_count;
     const Function* const own_function;
+    const Names* const own_text;
     GameValue* const own_slots;
     const SourcePosition* const position;
 };
@@ -77,7 +80,8 @@ std::string namespace_of(const Function& function) {
 
 const std::vector<Symbol*>& slot_names(const Frame& frame, const Program& program) {
     static const std::vector<Symbol*> none;
-    return frame.function ? frame.function->names.list : frame.label ? none : program.main_names.list;
+    if (frame.function) return frame.function->names.list;
+    return frame.text ? frame.text->list : frame.label ? none : program.main_names.list;
 }
 
 Result<const PushedCode::Built*> PushedCode::build(Form form, std::string_view text, ExecContext& context) {

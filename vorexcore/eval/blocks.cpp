@@ -23,12 +23,12 @@ public:
     ComparisonScope(const Stmt& s, ExecContext& c) : s(s), c(c), outer(c.control.slots) {
         const Frame& around = *c.control.frame;
         frame.function = around.function;
+        frame.text = around.text;
         frame.caller = around.caller ? around.caller : c.control.frame;
         frame.called_from = around.called_from;
         frame.arguments = around.arguments;
         frame.constants = around.constants;
-        const Names& names = frame.function ? frame.function->names : c.program.main_names;
-        frame.slots = c.take(names.list.size());
+        frame.slots = c.take(c.names().list.size());
         if (!frame.slots) {
             c.report("BEGIN SORT", "Too many calls and comparisons inside each other");
             return;

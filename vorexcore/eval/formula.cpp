@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/value/letters.h"
@@ -124,6 +125,29 @@ Saved save(const Expr& e, int depth) {
     return Saved::Number{std::numeric_limits<double>::quiet_NaN()};  // no file takes that, so the saving is refused
 }
 
+template <class Look>
+void visit_all(const Expr& expression, Look look) {
+    for (std::vector<const Expr*> open{&expression}; !open.empty();) {
+        const Expr& next = *open.back();
+        open.pop_back();
+        look(next);
+        for (const Expr& item : next.items) open.push_back(&item);
+    }
+}
+
+/// The name that stands before parentheses: a function's or a method's, or that of a list. Null for all else.
+Symbol* called(const Expr& e) {
+    if (e.kind == ExprKind::FuncCall || e.kind == ExprKind::AsyncCall) return e.symbol;
+    return e.kind == ExprKind::Index && e.items[0].kind == ExprKind::MemberAccess ? e.items[0].symbol : nullptr;
+}
+
+/// A built-in function that only works something out.
+bool is_harmless(const Symbol& name) {
+    const Builtin* builtin = name.builtin.load();
+    if (name.function.load() || name.hosted) return false;
+    return name.pseudo || (builtin && builtin->name != "FETCH" && builtin->category != "File I/O");
+}
+
 void give_slots(Expr& expression, Names& names) {
     for (std::vector<Expr*> open{&expression}; !open.empty();) {
         Expr& next = *open.back();
@@ -157,6 +181,20 @@ GameValue Formula::value(ExecContext& context, SpriteId sprite) const {
     GameValue result = value(context);
     context.bind(this_sprite.base_slot, this_sprite, GameValue::unset());
     return result;
+}
+
+void Formula::vouch() const {
+    visit_all(function.body.statements[0].args[0], [](const Expr& e) {
+        if (Symbol* name = called(e)) name->in_patterns = true;
+    });
+}
+
+const Symbol* Formula::foreign_call() const {
+    const Symbol* found = nullptr;
+    visit_all(function.body.statements[0].args[0], [&](const Expr& e) {
+        if (const Symbol* name = called(e); name && !name->in_patterns && !is_harmless(*name)) found = name;
+    });
+    return found;
 }
 
 std::optional<saved::Expr> Formula::saved() const { return save(function.body.statements[0].args[0], 0); }

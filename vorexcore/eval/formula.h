@@ -20,6 +20,12 @@ public:
     GameValue value(ExecContext& context, SpriteId sprite) const override;
     std::optional<saved::Expr> saved() const override;
 
+    /// It stands in the game itself. What it calls, expressions from saves may call as well.
+    void vouch() const;
+    /// A function that no pattern of the game itself calls; null if there is none, or only built-in ones that work
+    /// something out.
+    const Symbol* foreign_call() const;
+
 private:
     Function function;
     Symbol& this_sprite;

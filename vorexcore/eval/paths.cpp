@@ -73,7 +73,7 @@ Expr variable_named(std::string_view name, std::string_view space, ExecContext& 
     Expr made;
     made.symbol = c.program.intern(meaning_of(name, space, true, c));
     made.symbol->stored = true;
-    const Names& names = c.control.frame->function ? c.control.frame->function->names : c.program.main_names;
+    const Names& names = c.names();
     const auto found = std::ranges::find(names.list, made.symbol);
     made.slot = static_cast<int>(found - names.list.begin());
     made.kind = found != names.list.end() ? ExprKind::Var : ExprKind::Named;

@@ -72,7 +72,11 @@ private:
         if (value.kind == ExprKind::Number) return value.literal.number() != 0;
         return deferred(std::move(value));
     }
-    DeferredPointer deferred(Expr value) { return std::make_shared<Formula>(std::move(value), at, b.program); }
+    DeferredPointer deferred(Expr value) {
+        const auto made = std::make_shared<Formula>(std::move(value), at, b.program);
+        made->vouch();
+        return made;
+    }
 
     Builder& b;
     SourcePosition at;
@@ -122,9 +126,9 @@ constexpr StatementRule rules[] = {{classic::pattern_def, build_pattern}};
 /// Faults in them are reported where the file was loaded.
 class FileReader final : public PatternReader {
 public:
-    explicit FileReader(ExecContext& c) : c(c), at(c.where()) {}
+    FileReader(ExecContext& c, bool is_save) : c(c), at(c.where()), is_save(is_save) {}
 
-    DeferredPointer defer(const saved::Expr& value) override { return std::make_shared<Formula>(value, at, c.program); }
+    DeferredPointer defer(const saved::Expr& value) override { return read(value); }
 
     const std::vector<PatternStep>* branch(const PatternStep& step) override {
         if (const auto* choice = step.value.get_if<PatternStep::If>()) {
@@ -141,7 +145,18 @@ public:
     }
 
 private:
-    GameValue now(const saved::Expr& value) { return Formula(value, at, c.program).value(c); }
+    std::shared_ptr<const Formula> read(const saved::Expr& value) {
+        const auto made = std::make_shared<Formula>(value, at, c.program);
+        if (!is_save)
+            made->vouch();
+        else if (const Symbol* called = made->foreign_call())
+            c.report(Report::saved_pattern_calls, {called->name});
+        return made;
+    }
+    GameValue now(const saved::Expr& value) {
+        const auto formula = read(value);
+        return c.stopped() ? GameValue() : formula->value(c);
+    }
     Expr literal(const saved::Expr& value) {
         Expr made{.literal = now(value)};
         choose_evaluator(made);
@@ -161,14 +176,15 @@ private:
 
     ExecContext& c;
     const SourcePosition at;
+    const bool is_save;
 };
 
 }  // namespace
 
 const std::span<const StatementRule> pattern_statements = rules;
 
-std::vector<PatternRunStep> load_steps(const SavedPattern& pattern, ExecContext& context) {
-    FileReader reader(context);
+std::vector<PatternRunStep> load_steps(const SavedPattern& pattern, bool is_save, ExecContext& context) {
+    FileReader reader(context, is_save);
     return run_steps(pattern.steps, reader);
 }
 

@@ -7,6 +7,6 @@
 namespace vorex {
 
 /// Program::load_steps: IF and SELECT steps are decided now, as in a PATTERN block.
-std::vector<PatternRunStep> load_steps(const SavedPattern& pattern, ExecContext& context);
+std::vector<PatternRunStep> load_steps(const SavedPattern& pattern, bool is_save, ExecContext& context);
 
 }  // namespace vorex

@@ -169,6 +169,7 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
     const Expr& owner = place.items[0];
     const std::string& name = place.symbol->name;
     if (store_shared_field(owner, name, value, c)) return;
+    if (store_in_shared_field(place, c, [&](const Expr& part) { store(part, value, c); })) return;
     if (dotted_variable(place).is_set()) {
         if (!c.refuse_constant(*place.qualified, *c.control.frame)) place.qualified->global.store(std::move(value));
         return;
@@ -285,6 +286,7 @@ void store(const Expr& place, GameValue value, ExecContext& c) {
 
 void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
     if (c.stopped()) return;
+    if (store_in_shared_field(place, c, [&](const Expr& part) { store_element(part, indices, value, c); })) return;
     store_element_of(*Element(place).container, indices, std::move(value), c);
 }
 

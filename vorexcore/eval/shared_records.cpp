@@ -1,8 +1,9 @@
 #include "vorexcore/eval/shared_records.h"
 
+#include "vorexcore/builtins/builtin.h"
+#include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
-#include "vorexcore/exec/roles.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/player_objects.h"
 #include "vorexcore/value/object.h"
@@ -38,6 +39,22 @@ GameValue field_of_player(const Expr& e, ExecContext& c) {
     return field.is_set() ? field : GameValue();
 }
 
+bool is_shared_field(const Expr& e) {
+    return e.kind == ExprKind::MemberAccess &&
+           (slot_of(e.items[0]) || names(e.items[0], read_me) || names(e.items[0], read_host));
+}
+
+/// POP(HOST.list) and DEQUEUE: what they leave is the field's new value.
+GameValue take_from_field(const Expr& e, ExecContext& c) {
+    if (e.symbol->function.load() || e.symbol->hosted || (e.qualified && is_callable(*e.qualified)))
+        return call_by_name(e, c);
+    const GameValue list = e.items[0].eval(c);
+    if (c.stopped()) return 0;
+    GameValue taken = call_builtin(*e.symbol->builtin.load(), std::span(&list, 1), c);
+    store(e.items[0], list, c);
+    return taken;
+}
+
 /// HOST.field, without a copy of all the others.
 GameValue field_of_host(const Expr& e, ExecContext& c) {
     const GameValue fields = c.program.net ? c.program.net->host_data() : c.program.host_data;
@@ -59,20 +76,37 @@ bool store_shared_field(const Expr& owner, const std::string& field, const GameV
     return true;
 }
 
-GameValue pseudo_container(const Symbol& name, ExecContext& c) {
-    if (!c.program.net) return name.pseudo(c);
-    if (name.pseudo == read_host) {
-        if (side_of(c.program) != Side::HOST)
-            c.report(Report::host_set_by_other);
-        else
-            c.report("HOST assignment", "A field of HOST DATA can only be assigned as a whole",
-                     "Change it in a variable and assign that, e.g. `all = HOST.all : all(2) = 5 : HOST.all = all`.");
-        return GameValue::unset();
+const Expr* shared_field(const Expr& place) {
+    const Expr* e = &place;
+    while (!is_shared_field(*e)) {
+        if (e->kind != ExprKind::MemberAccess && e->kind != ExprKind::Index) return nullptr;
+        e = &e->items[0];
     }
-    const bool is_me = name.pseudo == read_me;
-    if (!is_me && name.pseudo != read_players) return name.pseudo(c);
-    c.report(is_me ? "ME assignment" : "PLAYERS() assignment", "A field of PLAYER DATA can only be assigned as a whole",
-             "Change it in a variable and assign that, e.g. `bag = ME.bag : bag(2) = 5 : ME.bag = bag`.");
+    return e;
+}
+
+bool store_in_shared_field(const Expr& place, ExecContext& c, const std::function<void(const Expr&)>& put) {
+    const Expr* const field = shared_field(place);
+    if (!field || field == &place) return false;
+    const Expr &record = field->items[0], *const slot = slot_of(record);
+    const GameValue copy = slot ? read_player(c, to_i64(slot->eval(c))) : record.symbol->pseudo(c);
+    const Object* fields = copy.get_if<Object>();
+    if (!fields || c.stopped()) return true;  // nobody has that slot
+
+    Expr in_copy = place, *part = &in_copy;
+    while (!is_shared_field(*part)) part = &part->items[0];
+    part->items[0] = {.literal = copy};
+    choose_evaluator(part->items[0]);
+    put(in_copy);
+    const GameValue changed = fields->get_any_case(field->symbol->name);
+    store_shared_field(record, field->symbol->name, changed.is_set() ? changed : GameValue(), c);
+    return true;
+}
+
+GameValue pseudo_container(const Symbol& name, ExecContext& c) {
+    if (!c.program.net || name.pseudo == read_vorexnet) return name.pseudo(c);
+    c.report(name.name + " assignment", "Only a field of it can be assigned",
+             "Name the field, e.g. `ME.score = 5` or `HOST.wave = 2`.");
     return GameValue::unset();
 }
 
@@ -80,6 +114,9 @@ void choose_for_shared_record(Expr& e) {
     if (e.kind == ExprKind::FuncCall)
         for (const auto read : {read_me, read_players, read_host, read_vorexnet})
             if (e.symbol->pseudo == read) e.run = element;
+    if (e.kind == ExprKind::FuncCall && e.items.size() == 1 && shared_field(e.items[0]) &&
+        (e.symbol->name == "POP" || e.symbol->name == "DEQUEUE"))
+        e.run = take_from_field;
     if (e.kind != ExprKind::MemberAccess) return;
     if (slot_of(e.items[0])) e.run = field_of_player;
     if (names(e.items[0], read_host)) e.run = field_of_host;

@@ -1,6 +1,7 @@
-// ME, PLAYERS and HOST as places. In a multiplayer game the first two read as copies, so what is stored into a field
-// has to go to the game's state.
+// ME, PLAYERS and HOST as places. In a multiplayer game they read as copies, so what is stored into a field has to go
+// to the game's state.
 #pragma once
+#include <functional>
 #include <string>
 
 #include "vorexcore/exec/context.h"
@@ -8,8 +9,14 @@
 
 namespace vorex {
 
+/// The field of one of these that the place is, or is a part of; null for any other place.
+const Expr* shared_field(const Expr& place);
 /// `owner.field = value`. False: the owner is none of these, and nothing has happened.
 bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& context);
+
+/// For a part of a field: `put` stores into the same part of a copy, which then replaces the field as any new value
+/// does. False: it is no such part, and nothing has happened.
+bool store_in_shared_field(const Expr& place, ExecContext& context, const std::function<void(const Expr& part)>& put);
 
 /// What a pseudo-variable holds, as something to store into. Where that would be lost, it is reported and unset.
 GameValue pseudo_container(const Symbol& name, ExecContext& context);

@@ -35,10 +35,10 @@ bool leaves_definitions(Pair program) {
 /// names can't take them in: other threads rely on those not changing.
 class TopLevel {
 public:
-    TopLevel(const Function& text, GameValue* slots, ExecContext& context)
+    TopLevel(const Names& text, GameValue* slots, ExecContext& context)
         : context(context),
           control(context.control),
-          outer_function(std::exchange(control.base.function, &text)),
+          outer_text(std::exchange(control.base.text, &text)),
           outer_base(std::exchange(control.base.slots, slots)),
           outer_slots(std::exchange(control.slots, slots)),
           outer_frame(std::exchange(control.frame, &control.base)),
@@ -46,11 +46,11 @@ public:
     TopLevel(const TopLevel&) = delete;
     ~TopLevel() {
         // What loops have left in their variables.
-        const std::vector<Symbol*>& names = control.base.function->names.list;
+        const std::vector<Symbol*>& names = control.base.text->list;
         for (std::size_t i = 0; i < names.size(); ++i)
             if (control.base.slots[i].is_set()) names[i]->global.store(std::move(control.base.slots[i]));
         context.give_back(control.base.slots);
-        control.base.function = outer_function;
+        control.base.text = outer_text;
         control.base.slots = outer_base;
         control.slots = outer_slots;
         control.frame = outer_frame;
@@ -60,7 +60,7 @@ public:
 private:
     ExecContext& context;
     ExecContext::Control& control;
-    const Function* const outer_function;
+    const Names* const outer_text;
     GameValue *const outer_base, *const outer_slots;
     Frame* const outer_frame;
     const SourcePosition* const outer_position;
@@ -82,9 +82,7 @@ Result<std::shared_ptr<const Snippets::Built>> Snippets::build(std::string_view 
     if (!parsed) return Failure{parsed.error().text};
     const SourcePosition here = context.where();
     const std::vector<SourceLine> origins(std::ranges::count(lines, '\n'), {here.file, here.line});
-    // Whatever asks a frame's function for its name may meet this one.
-    const auto made = std::make_shared<Built>(Function{.name = program.intern(""), .names = program.main_names},
-                                              leaves_definitions(parsed.pair()));
+    const auto made = std::make_shared<Built>(Function{.names = program.main_names}, leaves_definitions(parsed.pair()));
     made->top_level.body = Builder(program, made->top_level.names, lines, origins).main(parsed.pair());
 
     if (!made->lasts && ++passing > most_passing) {
@@ -101,7 +99,7 @@ Result<> Snippets::run(std::string_view text, ExecContext& context) {
         context.report("", "Too many calls inside each other");
         return {};
     }
-    const TopLevel top_level(code->top_level, slots, context);
+    const TopLevel top_level(code->top_level.names, slots, context);
     context.reset_budget();
     define_procedures(code->top_level.body, context);
     run_top_level(code->top_level.body, context);

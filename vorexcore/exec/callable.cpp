@@ -10,6 +10,10 @@ namespace vorex {
 
 std::optional<std::size_t> Callable::arity() const { return function ? function->parameters : hosted->arity(); }
 
+ArgumentCounts Callable::counts() const {
+    return function ? ArgumentCounts{function->parameters, function->parameters} : hosted->counts();
+}
+
 std::vector<std::string> Callable::parameters() const {
     std::vector<std::string> names(arity().value_or(0));
     for (std::size_t i = 0; i < names.size(); ++i)

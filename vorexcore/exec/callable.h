@@ -28,8 +28,9 @@ struct Callable {
     bool is_builtin = false;
 
     explicit operator bool() const { return function || hosted; }
-    /// None: any number of arguments.
+    /// None: the function minds by itself how many arguments it gets.
     std::optional<std::size_t> arity() const;
+    ArgumentCounts counts() const;
     std::vector<std::string> parameters() const;
     /// Surplus arguments are dropped; without enough of them the last parameters stay unset.
     GameValue operator()(ExecContext& context, std::vector<GameValue> arguments, const CallWith& with = {}) const;

@@ -278,8 +278,8 @@ std::vector<std::string> ExecContext::call_stack() const {
 // ---- variables ----
 
 GameValue* ExecContext::in_base(const Symbol& name) const {
-    if (const Function* snippet = control.base.function) [[unlikely]] {  // its names are the top level for now
-        const std::vector<Symbol*>& names = snippet->names.list;
+    if (control.base.text) [[unlikely]] {
+        const std::vector<Symbol*>& names = control.base.text->list;
         const auto found = std::ranges::find(names, &name);
         GameValue* value = found == names.end() ? nullptr : &control.base.slots[found - names.begin()];
         return value && value->is_set() ? value : nullptr;
@@ -317,12 +317,19 @@ bool ExecContext::refuse_constant(const Symbol& name, const Frame& in) {
     return true;
 }
 
+const Names& ExecContext::names() const {
+    const Frame& frame = *control.frame;
+    return frame.function ? frame.function->names : frame.text ? *frame.text : program.main_names;
+}
+
 GameValue* ExecContext::local(const Symbol& name) const {
     const bool of_top_level = name.base_slot >= 0 && static_cast<std::size_t>(name.base_slot) < base_size;
-    if (!control.frame->function && !control.frame->label && of_top_level) return &control.frame->slots[name.base_slot];
-    if (control.frame->function)
-        for (std::size_t i = 0; i < control.frame->function->names.list.size(); ++i)
-            if (control.frame->function->names.list[i] == &name) return &control.frame->slots[i];
+    const Frame& frame = *control.frame;
+    const Names* const names = frame.function ? &frame.function->names : frame.text;
+    if (!names && !frame.label && of_top_level) return &frame.slots[name.base_slot];
+    if (names)
+        for (std::size_t i = 0; i < names->list.size(); ++i)
+            if (names->list[i] == &name) return &frame.slots[i];
     return find_other(*control.frame, name);
 }
 

@@ -23,8 +23,9 @@ struct MemoryBuffer;
 /// One running call. The chain of frames is the call stack. One without a function or a label has the names of the top
 /// level.
 struct Frame {
-    const Function* function = nullptr;
-    GameValue* slots = nullptr;  // one for each name that the body mentions, unset until defined here
+    const Function* function = nullptr;  // that was called; null at the top level
+    const Names* text = nullptr;         // of a text that stands in for the main program's top level
+    GameValue* slots = nullptr;          // one for each name that the body mentions, unset until defined here
     Frame* caller = nullptr;
     const SourcePosition* called_from = nullptr;
     const Expr* arguments = nullptr;  // where a BYREF parameter finds the caller's variable
@@ -203,6 +204,8 @@ public:
 
     GameValue read_outer(const Symbol& name) const;
     void assign_outer(GameValue* frame_slots, int slot, Symbol& name, GameValue value);
+    /// Those that the slots of the innermost frame stand for.
+    const Names& names() const;
     /// The place of a name in the innermost frame, whether or not it is set there; null if it has none.
     GameValue* local(const Symbol& name) const;
     /// The thread's base scope or the program has a variable of that name.

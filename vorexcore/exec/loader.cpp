@@ -171,6 +171,7 @@ public:
     bool exists(std::string_view path) override {
         return std::ranges::any_of(layers, [&](auto& layer) { return layer->exists(path); });
     }
+    bool is_save(std::string_view path) override { return layers.front()->exists(path); }
     Result<> write(std::string_view path, std::string_view content, Content kind) override {
         return layers.front()->write(path, content, kind);
     }

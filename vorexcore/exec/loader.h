@@ -24,6 +24,8 @@ public:
     /// Nothing if there is no such file; a file that can't be read is a failure.
     virtual Result<std::optional<std::string>> find(std::string_view path, Content kind) = 0;
     virtual bool exists(std::string_view path) = 0;
+    /// What it reads there was saved while the game ran, so that anybody may have had a hand in it.
+    virtual bool is_save(std::string_view) { return false; }
     /// In place of what was there, which stays whole if this fails.
     virtual Result<> write(std::string_view path, std::string_view content, Content kind) = 0;
     /// Writes what `change` makes of what find() gives. Others who change the file wait meanwhile, so that nothing of

@@ -1,8 +1,10 @@
 // A running program: what all its threads share.
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -44,12 +46,25 @@ struct PatternRunStep;
 struct PurchaseItem;
 struct SavedPattern;
 
+/// How many arguments a call may have.
+struct ArgumentCounts {
+    std::size_t least = 0, most = std::numeric_limits<std::size_t>::max();
+    std::size_t nearest(std::size_t count) const { return std::clamp(count, least, most); }
+    bool hold(std::size_t count) const { return count == nearest(count); }
+};
+
 /// A function that a script language has registered, so that handlers and timers find it by name.
 class HostFunction {
 public:
     virtual ~HostFunction() = default;
-    virtual std::optional<std::size_t> arity() const = 0;  // none: any number of arguments
-    virtual bool keeps_own_frame() const = 0;              // its engine records the call itself
+    /// The count that callers are held to. None: the function is called, and its language says what is wrong.
+    virtual std::optional<std::size_t> arity() const = 0;
+    /// Those that its language takes.
+    virtual ArgumentCounts counts() const {
+        const auto only = arity();
+        return only ? ArgumentCounts{*only, *only} : ArgumentCounts();
+    }
+    virtual bool keeps_own_frame() const = 0;  // its engine records the call itself
     virtual GameValue call(ExecContext&, std::vector<GameValue> arguments, const CallWith& with) = 0;
 };
 
@@ -85,8 +100,9 @@ public:
     /// Stores into a variable of the classic language, or into an element of one.
     void (*store_place)(const Expr& place, GameValue value, ExecContext&) = nullptr;
 
-    /// The steps of a pattern from a file, with their expressions ready to be worked out.
-    std::vector<PatternRunStep> (*load_steps)(const SavedPattern&, ExecContext&) = nullptr;
+    /// The steps of a pattern from a file, with their expressions ready to be worked out. One from a save calls nothing
+    /// that the game's own patterns don't call.
+    std::vector<PatternRunStep> (*load_steps)(const SavedPattern&, bool is_save, ExecContext&) = nullptr;
 
     /// Takes an EVENT for others of a multiplayer game; set by its network state.
     std::function<void(ExecContext&, EventCall)> route_event;

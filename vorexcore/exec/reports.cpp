@@ -21,6 +21,7 @@ constexpr Row rows[] = {
     {Report::operation_argument_missing, "*", "{0}() is missing its \"{1}\" argument"},
     {Report::operation_arguments_mixed, "*", "{0}(): {1}= belongs to {2}, a statement of its own: give it without other arguments"},
     {Report::pattern_needs_basic, "*", "The pattern holds expressions, which this program can't work out"},
+    {Report::saved_pattern_calls, "LOAD PATTERN", "A saved pattern calls {0}, which no PATTERN of this game calls", {"A save may have come from anybody, so it can only call what the game's own patterns do. Put the file into the game's folder if it is yours."}},
     // calls
     {Report::argument_count, "", "Wrong number of arguments for '{0}': expected {1}, got {2}\n  Expected signature: {3}", {"Check the function signature above - it shows exactly what {1} argument{4} {5} needed!"}},
     {Report::function_undefined, "FUNCTION", "Undefined function or subroutine: '{0}'", {"Define your function before calling it, or use `DECLARE` to tell me it's coming later!"}},

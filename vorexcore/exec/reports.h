@@ -41,6 +41,7 @@ enum class Report : std::uint16_t {
     operation_argument_missing,  // operation, argument
     operation_arguments_mixed,   // operation, argument, the statement that it belongs to
     pattern_needs_basic,
+    saved_pattern_calls,
 
     // ---- calls ----
     argument_count,            // function, expected, given, signature, "" or "s", "is" or "are"

@@ -145,7 +145,8 @@ static std::optional<Callback> admitted_callback(ExecContext& context, std::stri
         context.report(statement, fmt::format("There is no SUB {}", sub), hint);
         return {};
     }
-    if (const std::size_t takes = target.arity().value_or(gets); takes != gets) {  // a script's function has no name
+    if (!target.counts().hold(gets)) {  // the name of a script's function would say nothing
+        const std::size_t takes = target.counts().nearest(gets);
         context.report(
             statement,
             fmt::format("This calls its SUB with {}, which takes {} parameter{}", gets ? "the player" : "nothing",

@@ -1,19 +1,42 @@
 #include "vorexcore/python/callbacks.h"
 
+#include <algorithm>
+
 #include "vorexcore/python/errors.h"
 #include "vorexcore/python/values.h"
 
 namespace vorex::python {
 namespace {
 
-/// None where the count is free, or can't be told.
-std::optional<std::size_t> count_parameters(PyObject* callable) {
-    const bool is_bound = PyMethod_Check(callable);
-    PyObject* const function = is_bound ? PyMethod_GET_FUNCTION(callable) : callable;
-    if (!PyFunction_Check(function) || PyFunction_GET_DEFAULTS(function)) return {};
-    const auto* code = reinterpret_cast<PyCodeObject*>(PyFunction_GET_CODE(function));
-    if ((code->co_flags & CO_VARARGS) || code->co_argcount < is_bound) return {};
-    return code->co_argcount - is_bound;
+/// Of a function that gets `filled` arguments and those with `names` anyway.
+ArgumentCounts counts_of_function(PyObject* function, Py_ssize_t filled, PyObject* names) {
+    auto* const code = reinterpret_cast<PyCodeObject*>(PyFunction_GET_CODE(function));
+    const PyObject* const defaults = PyFunction_GET_DEFAULTS(function);
+    const Ref parameters(PyCode_GetVarnames(code));
+    Py_ssize_t end = filled;
+    while (end < code->co_argcount && !(names && PyDict_Contains(names, PyTuple_GET_ITEM(parameters.get(), end)) == 1))
+        ++end;
+    const Py_ssize_t required = code->co_argcount - (defaults ? PyTuple_GET_SIZE(defaults) : 0);
+    ArgumentCounts counts{static_cast<std::size_t>(std::clamp(required, filled, end) - filled)};
+    if (end < code->co_argcount || !(code->co_flags & CO_VARARGS)) counts.most = static_cast<std::size_t>(end - filled);
+    return counts;
+}
+
+/// Any where it can't be told.
+ArgumentCounts counts_of(PyObject* callable, Py_ssize_t filled = 0, PyObject* names = nullptr) {
+    if (PyMethod_Check(callable)) return counts_of(PyMethod_GET_FUNCTION(callable), filled + 1, names);
+    if (PyFunction_Check(callable)) return counts_of_function(callable, filled, names);
+    if (PyCFunction_Check(callable)) {  // such as `list.append`
+        const bool takes_one = PyCFunction_GET_FLAGS(callable) & METH_O;
+        return takes_one && !filled && !names ? ArgumentCounts{1, 1} : ArgumentCounts();
+    }
+    // What functools.partial makes; any other object is called by a method.
+    const Ref function = attribute(callable, "func"), given = attribute(callable, "args"),
+              named = attribute(callable, "keywords");
+    if (function && given && named && PyTuple_Check(given.get()) && PyDict_Check(named.get()))
+        return counts_of(function.get(), filled + PyTuple_GET_SIZE(given.get()), names ? names : named.get());
+    const Ref method = PyType_Check(callable) ? Ref() : attribute(callable, "__call__");
+    return method && PyMethod_Check(method.get()) ? counts_of(method.get(), filled, names) : ArgumentCounts();
 }
 
 /// `object.method` is a new object each time it is written.
@@ -30,9 +53,12 @@ script::Session::Identity identity_of(PyObject* callable) {
 class PythonFunction final : public HostFunction {
 public:
     PythonFunction(Interpreter& interpreter, PyObject* function)
-        : interpreter(interpreter), function(function), parameters(count_parameters(function)) {}
+        : interpreter(interpreter), function(function), parameters(counts_of(function)) {}
 
-    std::optional<std::size_t> arity() const override { return parameters; }
+    std::optional<std::size_t> arity() const override {
+        return parameters.least == parameters.most ? std::optional(parameters.most) : std::nullopt;
+    }
+    ArgumentCounts counts() const override { return parameters; }
     bool keeps_own_frame() const override { return false; }
 
     GameValue call(ExecContext& context, std::vector<GameValue> arguments, const CallWith& with) override {
@@ -66,7 +92,7 @@ private:
 
     Interpreter& interpreter;
     PyObject* const function;
-    const std::optional<std::size_t> parameters;
+    const ArgumentCounts parameters;
 };
 
 }  // namespace

@@ -134,11 +134,11 @@ bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) 
     const auto handler = program.events->handler(name);
     if (!handler || !handler->takes_arguments) return true;
     const Callable target = find_callable(program, handler->callback.handler);
-    const auto wanted = target ? target.arity() : std::nullopt;
-    if (!wanted || *wanted == event.arguments.size()) return true;
+    const std::size_t given = event.arguments.size();
+    if (!target || target.counts().hold(given)) return true;
     if (miscounted[*event.client].allows())
         warn("[NetManager] Warning: signal '{}' from slot {} has {} argument(s), its handler takes {}; dropping it",
-             log_text(event.name), *event.client, event.arguments.size(), *wanted);
+             log_text(event.name), *event.client, given, target.counts().nearest(given));
     return false;
 }
 

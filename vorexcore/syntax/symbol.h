@@ -78,6 +78,7 @@ struct Symbol {
     std::atomic<Constant> constant{NOWHERE};      // where it may not be assigned
     std::atomic<bool> stored{false};              // something stores under this name, so that its global may be set
     std::atomic<bool> in_base{false};             // some thread's base scope holds this name
+    std::atomic<bool> in_patterns{false};         // a pattern of the game itself calls it
     int base_slot = -1;                           // its slot in the main program's frame
     GameValue (*pseudo)(ExecContext&) = nullptr;  // worked out at every read, as TIMER is
 };

@@ -81,7 +81,11 @@ void report_refusal(Call& call, const RigRefusal& refusal, SpriteId onto) {
 
 /// A program that has nothing of classic BASIC can still run steps whose values are constants.
 std::vector<PatternRunStep> steps_of(Call& call, const SavedPattern& pattern) {
-    if (call.program.load_steps) return call.program.load_steps(pattern, call.context);
+    if (call.program.load_steps) {
+        const std::string path = call.text(Name::filename);
+        const bool is_save = channel_blocking([&] { return call.program.loader->is_save(path); });
+        return call.program.load_steps(pattern, is_save, call.context);
+    }
     struct ConstantsOnly : PatternReader {
         explicit ConstantsOnly(Call& call) : call(call) {}
         DeferredPointer defer(const saved::Expr&) override { return refuse(); }

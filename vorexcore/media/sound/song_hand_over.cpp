@@ -36,9 +36,9 @@ Result<Callable> find_generator(const ExecContext& context, const std::string& w
 
 Result<std::string> generate(ExecContext& context, const std::string& generator, std::vector<GameValue> arguments) {
     const Callable function = TRY(find_generator(context, generator));
-    const std::size_t wanted = function.arity().value_or(0);
-    if (wanted > arguments.size()) return failure(Report::generator_parameters, {generator, wanted});
-    arguments.resize(wanted);
+    const ArgumentCounts wanted = function.counts();
+    if (wanted.least > arguments.size()) return failure(Report::generator_parameters, {generator, wanted.least});
+    arguments.resize(wanted.nearest(arguments.size()));
     const GameValue notes = function(context, std::move(arguments));
     if (context.stopped()) return Failure{"the program was stopped"};
     if (!notes.is_text()) return failure(Report::generator_result_kind, {generator, kind_name(notes)});
