@@ -1,6 +1,7 @@
-// Vorex BASIC beside CPython and yabasic on the same programs, and how long a large program takes to load.
+// Vorex BASIC beside CPython and yabasic, and on what games do in each frame beside Lua 5.4; and how long a large
+// program takes to load.
 //
-//   bench-basic [RUNS]          all programs of bench/basic, as ratios of processor time
+//   bench-basic [RUNS]          all programs of bench/frame and bench/basic, as ratios of processor time
 //   bench-basic FILE.bas        runs one and prints what it leaves in RESULT
 #include <algorithm>
 #include <chrono>
@@ -85,6 +86,8 @@ void load_large_program() {
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]).ends_with(".bas")) return run_file(arguments[1]);
     const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
+    compare_with_lua(source_folder() + "/bench/frame/", ".bas",
+                     {"balls", "objects", "cases", "board", "pairs", "globals", "subs"}, runs);
     const std::string folder = source_folder() + "/bench/basic/";
     std::printf("%-10s%10s%10s%10s   (processor time without that of starting; CPython is 1)\n", "", "vorex", "cpython",
                 "yabasic");

@@ -61,30 +61,6 @@ double seconds_of_empty_game(const std::string& main_file) {
     return best_of_runs({program_folder() + "/play-alone", game}).seconds;
 }
 
-void compare_with_lua() {
-    const std::string folder = source_folder() + "/bench/basic2/";
-    std::printf("%-10s%10s%10s   (processor time without that of starting)\n", "", "over Lua", "Lua, ms");
-    double our_start = 0, lua_start = 0;
-    for (const std::string name :
-         {"nothing", "globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles", "ways"}) {
-        double ours = 1e9, lua = 1e9;
-        for (int run = 0; run < runs; ++run) {  // in turns, so that both meet the same load
-            const Outcome our_run = measure({"/proc/self/exe", folder + name + ".vorex"});
-            Outcome lua_run = measure({"lua5.4", folder + name + ".lua"});
-            std::ranges::replace(lua_run.output, '\t', ' ');
-            if (our_run.output != lua_run.output) std::printf("%s gives %s", name.c_str(), our_run.output.c_str());
-            ours = std::min(ours, our_run.seconds - our_start);
-            lua = std::min(lua, lua_run.seconds - lua_start);
-        }
-        if (name == "nothing") {
-            our_start = ours;
-            lua_start = lua;
-        } else {
-            std::printf("%-10s%10.2f%10.0f\n", name.c_str(), ours / lua, lua * 1000);
-        }
-    }
-}
-
 void show_growth() {
     const std::string before = R"(TYPE Four
   a AS INTEGER
@@ -98,7 +74,7 @@ t = ""
 word = "x" * 2000000
 )";
     const Outcome empty = play(before);
-    std::printf("\n%-50s%12s%12s%12s\n", "", "1 million", "2 million", "memory");
+    std::printf("%-50s%12s%12s%12s\n", "", "1 million", "2 million", "memory");
     for (const std::string round : {"list = list + [i]", "list = list + [len(t)]", "t = t + \"x\"", "PUSH list, i",
                                     "PUSH list, i\nPUSH list, i\nx = DEQUEUE(list)", "x = word(i - 1)", "map(i) = i",
                                     "PUSH list, Four()", "x = Four()\nx.a = x"}) {
@@ -149,7 +125,9 @@ void show_starting() {
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]).ends_with(".vorex")) return run_file(arguments[1]);
     if (count > 1) runs = std::max(1, std::atoi(arguments[1]));
-    compare_with_lua();
+    compare_with_lua(source_folder() + "/bench/basic2/", ".vorex",
+                     {"globals", "locals", "fib", "fields", "sieve", "arrays", "texts", "points", "cycles", "ways"},
+                     runs);
     show_growth();
     show_starting();
 }

@@ -61,6 +61,48 @@ WEND
     EXPECT_EQ(threads["RESULTS"], "ARRAY [1000, 1000]");
 }
 
+TEST(Events, ThreadsShareListsAndObjects) {
+    // Fields and elements are used where they lie, while others replace what holds them.
+    Played run(R"(
+TYPE Ball
+  x AS FLOAT
+  name AS STRING
+END TYPE
+DIM balls(10) AS Ball
+speed = 1 : ended = [0, 0, 0]
+SUB Move(i)
+  FOR k = 1 TO 2000
+    balls(k MOD 10).x = balls(k MOD 10).x + speed
+    balls(i).name = "ball" + STR$(k)
+    speed = speed + 1
+    t$ = balls(9 - i).name + "!"
+    FOR EACH ball IN balls
+      ball.x = ball.x / 2
+    NEXT
+  NEXT
+  ended(i) = 1
+END SUB
+SUB Replace()
+  FOR k = 1 TO 2000
+    other = CLONE(balls)
+    other(3).x = k
+    balls = other
+    speed = 1
+    IF k MOD 2 = 0 THEN speed = "2"
+  NEXT
+  ended(2) = 1
+END SUB
+CALL THREAD Move(0) AS "a"
+CALL THREAD Move(1) AS "b"
+CALL THREAD Replace() AS "c"
+WHILE ended <> [1, 1, 1]
+WEND
+size = UBOUND(balls) + 1
+)");
+    EXPECT_EQ(run.fault(), "");
+    EXPECT_EQ(run["SIZE"], "FLOAT 10");
+}
+
 TEST(Events, AMethodRunsWithItsObject) {
     Played run(R"(
 done = 0

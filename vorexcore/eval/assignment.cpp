@@ -1,7 +1,6 @@
 // Assignments, SWAP, PUSH, QUEUE and ERASE.
-#include <array>
-
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
@@ -29,67 +28,70 @@ void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1
         assign_to(s.args[0], std::move(sum.first), c);
 }
 
-[[gnu::noinline]] void add_to_float(const Stmt& s, ExecContext& c) {
-    const double before = c.control.slots[s.slot].as_float();
-    const GameValue more = s.args[1].items[1].eval(c);
-    GameValue sum = more.is_number() ? operate_on_floats(Op::Add, before, more.number(), c)
-                                     : operate_slowly(Op::Add, before, more, c);
-    if (!c.stopped()) c.assign(s.slot, *s.symbol, std::move(sum));
-}
-
 void add_to_variable(const Stmt& s, ExecContext& c) {
-    GameValue& local = c.control.slots[s.slot];
-    const GameValue* more = at_hand(s.args[1].items[1], c);
-    if (more && !s.symbol->constant.load(std::memory_order_relaxed)) {
-        if (local.is_float() && more->is_float())
-            if (const double sum = local.as_float() + more->as_float(); std::isfinite(sum)) return void(local = sum);
-        if (local.is_text() && append_in_place(local, *more)) return;
+    const Expr& more = s.args[1].items[1];
+    const double before = float_at_hand(s.args[0], c);
+    if (!std::isnan(before)) {
+        if (const double sum = before + float_at_hand(more, c); std::isfinite(sum))
+            return c.assign(s.slot, *s.symbol, sum);
+        const GameValue by = more.eval(c);
+        GameValue sum = by.is_number() ? operate_on_floats(Op::Add, before, by.number(), c)
+                                       : operate_slowly(Op::Add, before, by, c);
+        if (!c.stopped()) c.assign(s.slot, *s.symbol, std::move(sum));
+        return;
     }
-    return local.is_float() ? add_to_float(s, c) : add_to_place(s, c);
+    GameValue& local = c.control.slots[s.slot];
+    const GameValue* text = local.is_text() && !s.symbol->constant ? at_hand(more, c) : nullptr;
+    if (!text || !append_in_place(local, *text)) add_to_place(s, c);
 }
 
-[[gnu::noinline]] void assign_any_element(const Expr& place, GameValue& value, ExecContext& c) {
-    std::array<std::int64_t, 4> at;
-    const std::size_t count = place.items.size();
-    GameValue only;  // the index, where it is one: an object wants it as it is
-    if (count == 1) {
-        const GameValue* index = at_hand(place.items[0], c);
-        at[0] = to_i64(index ? * index : only = place.items[0].eval(c));
-        if (index) only = *index;
-    } else {
-        for (std::size_t i = 0; i < count; ++i) at[i] = eval_index(place.items[i], c);
-    }
+void put_element(const Expr& place, GameValue& value, ExecContext& c) {
+    if (c.stopped()) return;
+    if (GameValue* there = element_of_own_list(place, c)) return there->swap(value);
+    const Indices at(place.items, c);
     if (c.stopped()) return;
     const bool stored = look_at_variable(place, c, [&](const GameValue& into) {
         Array* array = into.get_if<Array>();
-        return array && array->exchange(std::span(at.data(), count), value);
+        return array && array->exchange(at.places(), value);
     });
-    if (stored) return;
-    std::vector<GameValue> indices(at.begin(), at.begin() + count);
-    if (count == 1) indices[0] = std::move(only);
-    store_element(place, indices, std::move(value), c);
+    if (!stored) store_element(place, at.values(), std::move(value), c);
 }
 
-[[gnu::always_inline]] inline void put_element(const Expr& place, GameValue& value, ExecContext& c) {
-    if (c.stopped()) return;
-    // Most often a list of the running call, and an index that is at hand.
-    Array* array = c.control.slots[place.slot].get_if<Array>();
-    if (const GameValue* index = array && place.items.size() == 1 ? at_hand(place.items[0], c) : nullptr)
-        if (const std::int64_t at = to_i64(*index); array->exchange(std::span(&at, 1), value)) return;
-    assign_any_element(place, value, c);
+// `variable.field = value` and `variable(index).field = value`, most often of an object.
+
+bool put_field(const GameValue& into, const Expr& place, GameValue& value) {
+    Object* object = into.get_if<Object>();
+    return object && (object->exchange_any_case(place.symbol->name, value), true);
 }
 
-void assign_element(const Stmt& s, ExecContext& c) {
+void put_member_of_variable(const Expr& place, GameValue& value, ExecContext& c) {
+    const bool is_dotted = place.qualified && place.qualified->stored.load(std::memory_order_relaxed);
+    const auto put = [&](const GameValue& into) { return put_field(into, place, value); };
+    if (!c.stopped() && (is_dotted || !look_at_variable(place.items[0], c, put))) assign_to(place, std::move(value), c);
+}
+
+void put_member_of_element(const Expr& place, GameValue& value, ExecContext& c) {
+    const Expr& owner = place.items[0];
+    if (c.stopped() || is_function(*owner.symbol)) return assign_to(place, std::move(value), c);
+    const Indices at(owner.items, c);
+    bool stored = c.stopped();
+    if (!stored) look_at_element(owner, at, c, [&](const GameValue& into) { stored = put_field(into, place, value); });
+    if (!stored) store_member_of_element(place, at.values(), std::move(value), c);
+}
+
+template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
+void assign_by(const Stmt& s, ExecContext& c) {
     GameValue value = s.args[1].eval(c);
-    put_element(s.args[0], value, c);
+    put(s.args[0], value, c);
 }
 
-void add_to_element(const Stmt& s, ExecContext& c) {
+template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
+void add_by(const Stmt& s, ExecContext& c) {
     Sum sum(s.args[1], c);
     if (sum.more.is_set())
         append_to(s.args[0], sum.first, sum.more, c);
     else
-        put_element(s.args[0], sum.first, c);
+        put(s.args[0], sum.first, c);
 }
 
 struct TypedAssignment : StmtDetail {
@@ -109,8 +111,12 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     Expr value = b.expression(pair.find(classic::expression));
     const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
     const bool sum = adds_to(place, value);
-    if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= 4)
-        made.run = sum ? add_to_element : assign_element;
+    if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= Indices::most)
+        made.run = sum ? add_by<put_element> : assign_by<put_element>;
+    else if (is_field_of_variable(place))
+        made.run = sum ? add_by<put_member_of_variable> : assign_by<put_member_of_variable>;
+    else if (is_field_of_element(place))
+        made.run = sum ? add_by<put_member_of_element> : assign_by<put_member_of_element>;
     else if (!sum)
         made.run = plain ? assign_variable : assign_place;
     else

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "vorexcore/builtins/builtin.h"
+#include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/exec/threads.h"
@@ -147,44 +148,14 @@ const Function* function_of(const Symbol& name) { return name.function.load(std:
 }
 
 /// Where no function has the name: an element of the variable, if it has any.
-[[gnu::noinline]] GameValue any_element(const Expr& e, ExecContext& c) {
-    std::array<std::int64_t, 4> at;
-    const std::size_t count = e.items.size();
-    const auto pick = [&](const GameValue& from) {
-        const Array* array = from.get_if<Array>();
-        return array ? array->get(std::span(at.data(), count)) : GameValue::unset();
-    };
-    std::vector<GameValue> indices;
-    if (count == 1) {
-        GameValue evaluated;
-        const GameValue* index = at_hand(e.items[0], c);
-        if (!index) index = &(evaluated = e.items[0].eval(c));
-        at[0] = to_i64(*index);
-        GameValue found = look_at_variable(e, c, pick);
-        if (found.kind() == Kind::MUTATION) [[unlikely]]
-            found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(at[0]) + ')', c);
-        if (found.is_set()) return found;
-        indices.push_back(*index);
-    } else if (count > 1 && count <= at.size()) {
-        for (std::size_t i = 0; i < count; ++i) at[i] = eval_index(e.items[i], c);
-        GameValue found = look_at_variable(e, c, pick);
-        if (found.is_set()) return found;
-        indices.assign(at.begin(), at.begin() + count);
-    } else {
-        indices = eval_all(e.items, c);
-    }
-    const GameValue from = read_variable(e, c);
-    if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c, true);
-    c.report(Report::function_undefined, {e.symbol->name});
-    return 0;
-}
-
-/// Most often a number in a list of the running call, at an index that is at hand.
-[[gnu::noinline]] GameValue element(const Expr& e, ExecContext& c) {
-    const Array* array = c.control.slots[e.slot].get_if<Array>();
-    if (const GameValue* index = array && e.items.size() == 1 ? at_hand(e.items[0], c) : nullptr)
-        if (GameValue found = array->get(to_i64(*index)); found.is_number()) return found;
-    return any_element(e, c);
+GameValue element(const Expr& e, ExecContext& c) {
+    if (e.items.empty() || e.items.size() > Indices::most) return element_slowly(e, eval_all(e.items, c), c);
+    const Indices at(e.items, c);
+    GameValue found = GameValue::unset();
+    look_at_element(e, at, c, [&](const GameValue& there) { found = there; });
+    if (found.kind() == Kind::MUTATION) [[unlikely]]
+        found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(at.places()[0]) + ')', c);
+    return found.is_set() ? found : element_slowly(e, at.values(), c);
 }
 
 bool holds_container(const Expr& e, const ExecContext& c) {
@@ -196,6 +167,13 @@ bool holds_container(const Expr& e, const ExecContext& c) {
 }
 
 }  // namespace
+
+GameValue element_slowly(const Expr& e, std::span<const GameValue> indices, ExecContext& c) {
+    const GameValue from = read_variable(e, c);
+    if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c, true);
+    c.report(Report::function_undefined, {e.symbol->name});
+    return 0;
+}
 
 void run_block(const Block& block, ExecContext& c) {
     const Stmt* at = block.statements.data();
@@ -300,6 +278,12 @@ GameValue call_by_name(const Expr& e, ExecContext& c) {
     if (const Builtin* builtin = name.builtin.load(std::memory_order_relaxed); builtin && !holds_container(e, c))
         return call_builtin(*builtin, e.items, c);
     if (name.hosted.load(std::memory_order_relaxed)) return call_hosted(name, e.items, c);
+    return element(e, c);
+}
+
+GameValue element_or_call(const Expr& e, ExecContext& c) {
+    if (is_function(*e.symbol)) return call_by_name(e, c);
+    if (const GameValue* there = element_of_own_list(e, c); there && there->is_number()) return *there;
     return element(e, c);
 }
 

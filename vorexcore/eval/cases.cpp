@@ -1,18 +1,21 @@
 #include "vorexcore/eval/cases.h"
 
 #include "vorexcore/eval/operators.h"
+#include "vorexcore/eval/variables.h"
 
 namespace vorex {
 
 /// Unlike the = operator, CASE never takes a text for a number.
-static bool same(const GameValue& a, const GameValue& b) {
+static inline bool same(const GameValue& a, const GameValue& b) {
     if (a.is_text() && b.is_text()) return a.text() == b.text();
     if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
     return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
 }
 
 bool CaseItem::matches(const GameValue& subject, ExecContext& c) const {
-    const GameValue first = ends[0].eval(c);
+    const GameValue* there = at_hand(ends[0], c);
+    const GameValue evaluated = there ? GameValue() : ends[0].eval(c);
+    const GameValue& first = there ? *there : evaluated;
     const bool texts = subject.is_text() && first.is_text();
     if (form == range) {
         const GameValue last = ends[1].eval(c);

@@ -180,17 +180,17 @@ void build_for(Pair pair, Stmt& made, Builder& b) {
 /// args: the collection, the item's variable, and the key's if it is wanted.
 void for_each(const Stmt& s, Context& c) {
     const GameValue collection = s.args[0].eval(c);
-    const auto visit = [&](auto make_key, const GameValue& item) {
+    const auto visit = [&](auto make_key, GameValue item) {
         if (!c.quiet() && c.should_stop()) return false;
         if (s.args.size() > 2) bind(s.args[2], make_key(), c);
-        bind(s.args[1], item, c);
+        bind(s.args[1], std::move(item), c);
         run_block(s.blocks[0], c);
         return goes_on(c);
     };
     if (const auto* array = collection.get_if<Array>()) {
-        const std::vector<GameValue> elements = array->elements();
+        std::vector<GameValue> elements = array->elements();
         for (std::size_t i = 0; i < elements.size(); ++i)
-            if (!visit([&] { return GameValue(i); }, elements[i])) break;
+            if (!visit([&] { return GameValue(i); }, std::move(elements[i]))) break;
     } else if (const auto* object = collection.get_if<Object>()) {
         for (const auto& [name, value] : object->entries())
             if (!visit([&] { return GameValue(name); }, value)) break;

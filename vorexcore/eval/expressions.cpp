@@ -5,6 +5,7 @@
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/places.h"
@@ -22,6 +23,7 @@ namespace {
 
 GameValue literal(const Expr& e, ExecContext&) { return e.literal; }
 GameValue variable(const Expr& e, ExecContext& c) {
+    if (const double number = float_at_hand(e, c); !std::isnan(number)) return number;
     GameValue value = read_variable(e, c);
     if (value.kind() == Kind::MUTATION) [[unlikely]]
         value = live_shape(std::move(value), e.symbol->name, c);
@@ -52,29 +54,38 @@ GameValue binary(const Expr& e, ExecContext& c) {
     return operate(op, a ? *a : first, b ? *b : second, c);
 }
 
+/// Between two parts that are worked out anyway.
+template <Op op>
+GameValue between_parts(const Expr& e, ExecContext& c) {
+    const GameValue left = e.items[0].eval(c), right = e.items[1].eval(c);
+    return operate(op, left, right, c);
+}
+
 /// With a number on the right, as in `n * 2`.
 template <Op op>
-[[gnu::noinline]] GameValue with_number(const Expr& e, ExecContext& c) {
+GameValue with_number(const Expr& e, ExecContext& c) {
     const GameValue left = e.items[0].eval(c);
     const GameValue& right = e.items[1].literal;
     if (counts_as_float(op, left)) return operate_on_floats(op, left.number(), right.as_float(), c);
     return operate_slowly(op, left, right, c);
 }
 
+/// Between variables and numbers, as in `x + speed`.
 template <Op op>
-GameValue variable_with_number(const Expr& e, ExecContext& c) {
-    const GameValue& local = c.control.slots[e.items[0].slot];
-    if (!local.is_float()) return with_number<op>(e, c);
-    return operate_on_floats(op, local.as_float(), e.items[1].literal.as_float(), c);
+GameValue between_names(const Expr& e, ExecContext& c) {
+    const double a = float_at_hand(e.items[0], c), b = float_at_hand(e.items[1], c);
+    return std::isnan(a) || std::isnan(b) ? binary<op>(e, c) : operate_on_floats(op, a, b, c);
 }
 
 template <Op... ops>
 void choose_binary(Expr& e) {
+    const auto is_name = [](const Expr& side) { return side.kind == ExprKind::Var || side.kind == ExprKind::Number; };
+    const bool left = is_name(e.items[0]), right = is_name(e.items[1]);
     const bool number = e.items[1].kind == ExprKind::Number && e.items[1].literal.is_float();
-    const bool variable = e.items[0].kind == ExprKind::Var;
-    ((e.op == ops ? void(e.run = !number    ? binary<ops>
-                                 : variable ? variable_with_number<ops>
-                                            : with_number<ops>)
+    ((e.op == ops ? void(e.run = left && right     ? between_names<ops>
+                                 : number          ? with_number<ops>
+                                 : !left && !right ? between_parts<ops>
+                                                   : binary<ops>)
                   : void()),
      ...);
 }
@@ -160,6 +171,32 @@ GameValue member_of(const GameValue& object, const Expr& access, ExecContext& c)
 GameValue member(const Expr& e, ExecContext& c) {
     GameValue dotted = dotted_variable(e);
     return dotted.is_set() ? dotted : member_of(e.items[0].eval(c), e, c);
+}
+
+/// `variable.field`, most often of an object.
+GameValue member_of_variable(const Expr& e, ExecContext& c) {
+    if (e.qualified && e.qualified->stored.load(std::memory_order_relaxed)) return member(e, c);
+    GameValue field = GameValue::unset();
+    look_at_variable(e.items[0], c, [&](const GameValue& owner) {
+        if (owner.kind() == Kind::OBJECT) field = owner.as<Object>().get_any_case(e.symbol->name);
+    });
+    return field.is_set() ? field : member_of(e.items[0].eval(c), e, c);
+}
+
+/// `variable(index).field`, most often of an object in a list.
+GameValue member_of_element(const Expr& e, ExecContext& c) {
+    const Expr& owner = e.items[0];
+    if (is_function(*owner.symbol)) return member(e, c);
+    const Indices at(owner.items, c);
+    GameValue found = GameValue::unset();
+    bool is_field = false;
+    look_at_element(owner, at, c, [&](const GameValue& there) {
+        if (there.kind() == Kind::OBJECT) found = there.as<Object>().get_any_case(e.symbol->name);
+        is_field = found.is_set();
+        if (!is_field) found = there;
+    });
+    if (is_field) return found;
+    return member_of(found.is_set() ? found : element_slowly(owner, at.values(), c), e, c);
 }
 
 /// (...) behind anything but a name: an element or field, a method's call, or the call of a function in a NAMESPACE.
@@ -256,9 +293,11 @@ void choose_evaluator(Expr& e) {
         case ExprKind::Range: e.run = range_literal; break;
         case ExprKind::Coordinate: e.run = coordinate_literal; break;
         case ExprKind::Mutation: e.run = mutation_literal; break;
-        case ExprKind::FuncCall: e.run = call_by_name; break;
+        case ExprKind::FuncCall: e.run = may_be_element(e) ? element_or_call : call_by_name; break;
         case ExprKind::AsyncCall: e.run = call_async; break;
-        case ExprKind::MemberAccess: e.run = member; break;
+        case ExprKind::MemberAccess:
+            e.run = is_field_of_variable(e) ? member_of_variable : is_field_of_element(e) ? member_of_element : member;
+            break;
         case ExprKind::Index: e.run = indexed; break;
         case ExprKind::ObjectLiteral: e.run = object_literal; break;
         case ExprKind::ArrayLiteral: e.run = array_literal; break;

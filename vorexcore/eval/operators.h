@@ -51,6 +51,7 @@ GameValue operate_on_floats_slowly(Op op, double left, double right, ExecContext
         switch (op) {
             case Op::Add: return static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b);  // wraps around
             case Op::Sub: return static_cast<std::uint64_t>(a) - static_cast<std::uint64_t>(b);
+            case Op::Mul: return static_cast<std::uint64_t>(a) * static_cast<std::uint64_t>(b);
             case Op::Eq: return a == b;
             case Op::Ne: return a != b;
             case Op::Lt: return a < b;

@@ -151,9 +151,8 @@ GameValue with_axis(const GameValue& held, const std::string& member, const Game
     return coordinate(std::move(parts));
 }
 
-void store_member_of_element(const Expr& owner, const std::string& name, GameValue value, ExecContext& c) {
-    const Element element(owner);
-    const std::vector<GameValue> indices = eval_all(element.indices, c);
+void store_member_of(const Element& element, const std::vector<GameValue>& indices, const std::string& name,
+                     GameValue value, ExecContext& c) {
     const GameValue from = container_at(*element.container, c);
     const GameValue into = container_in(from, indices, *element.container, false, c);
     if (c.stopped()) return;
@@ -174,8 +173,10 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
         if (!c.refuse_constant(*place.qualified, *c.control.frame)) place.qualified->global.store(std::move(value));
         return;
     }
-    if (owner.kind == ExprKind::FuncCall || owner.kind == ExprKind::Index)
-        return store_member_of_element(owner, name, std::move(value), c);
+    if (owner.kind == ExprKind::FuncCall || owner.kind == ExprKind::Index) {
+        const Element element(owner);
+        return store_member_of(element, eval_all(element.indices, c), name, std::move(value), c);
+    }
     if (owner.kind == ExprKind::Deref)
         return store(member_node(place_behind(owner, c), *place.symbol, c.program), std::move(value), c);
 
@@ -288,6 +289,11 @@ void store_element(const Expr& place, const std::vector<GameValue>& indices, Gam
     if (c.stopped()) return;
     if (store_in_shared_field(place, c, [&](const Expr& part) { store_element(part, indices, value, c); })) return;
     store_element_of(*Element(place).container, indices, std::move(value), c);
+}
+
+void store_member_of_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value,
+                             ExecContext& c) {
+    store_member_of(Element(place.items[0]), indices, place.symbol->name, std::move(value), c);
 }
 
 void assign_to(const Expr& place, GameValue value, ExecContext& c) {

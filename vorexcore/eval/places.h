@@ -18,6 +18,9 @@ void assign_to(const Expr& place, GameValue value, ExecContext& context);
 void append_to(const Expr& place, const GameValue& before, const GameValue& more, ExecContext& context);
 /// Stores into an element whose indices have been evaluated.
 void store_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value, ExecContext& context);
+/// Stores into a member of an element whose indices have been evaluated.
+void store_member_of_element(const Expr& place, const std::vector<GameValue>& indices, GameValue value,
+                             ExecContext& context);
 /// As DIM does: the variable begins anew where the statement stands, whatever lies further out.
 void define(const Expr& variable, GameValue value, ExecContext& context);
 /// As loops do with theirs: always in the innermost frame.

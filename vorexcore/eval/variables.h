@@ -24,7 +24,7 @@ GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& 
 
 /// Looks at a variable without counting another holder of its value. `look` must neither wait nor evaluate anything.
 template <class Look>
-auto look_at_variable(const Expr& name, const ExecContext& context, Look look) {
+auto look_at_variable(const Expr& name, const ExecContext& context, const Look& look) {
     const GameValue& local = context.control.slots[name.slot];
     if (local.is_set()) return look(local);
     if (name.qualified || name.symbol->in_base.load(std::memory_order_relaxed)) {
@@ -32,6 +32,19 @@ auto look_at_variable(const Expr& name, const ExecContext& context, Look look) {
         return look(value);
     }
     return name.symbol->global.with([&](const GameValue& value) { return look(value); });
+}
+
+/// The value of a literal or variable that is a FLOAT, as nearly all numbers are; NaN for anything else.
+inline double float_at_hand(const Expr& expression, const ExecContext& context) {
+    constexpr double none = std::numeric_limits<double>::quiet_NaN();
+    if (expression.kind != ExprKind::Var)
+        return expression.kind == ExprKind::Number && expression.literal.is_float() ? expression.literal.as_float()
+                                                                                    : none;
+    const GameValue& local = context.control.slots[expression.slot];
+    if (local.is_set()) return local.is_float() ? local.as_float() : none;
+    const Symbol& name = *expression.symbol;
+    const bool is_global = !expression.qualified && !name.in_base.load(std::memory_order_relaxed);
+    return is_global ? name.global.number_or_nan() : none;
 }
 
 /// A literal, or a text or number in a local variable, is used where it lies; null: it must be evaluated.

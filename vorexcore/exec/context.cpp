@@ -4,7 +4,6 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <cassert>
 #include <cstdio>
 
 #include "vorexcore/exec/debugger.h"
@@ -366,18 +365,6 @@ void ExecContext::assign_by_name(std::string_view name, GameValue value) {
             control.frame->others = std::make_unique<std::vector<std::pair<Symbol*, GameValue>>>();
         control.frame->others->emplace_back(&symbol, std::move(value));
     }
-}
-
-GameValue* ExecContext::take(std::size_t count) {
-    if (static_cast<std::size_t>(stack_end - stack_top) < count) return nullptr;
-    GameValue* const first = stack_top;
-    for (; stack_top != first + count; ++stack_top) new (stack_top) GameValue(GameValue::unset());
-    return first;
-}
-
-void ExecContext::give_back(GameValue* first) {
-    assert(first <= stack_top && "slots below these were given back before them");
-    while (stack_top != first) (--stack_top)->~GameValue();
 }
 
 }  // namespace vorex

@@ -1,6 +1,7 @@
 // What one thread of a program works with.
 #pragma once
 #include <atomic>
+#include <cassert>
 #include <cstddef>
 #include <memory>
 #include <mutex>
@@ -188,7 +189,7 @@ public:
         GameValue& local = control.slots[slot];
         if (local.is_set())
             local = std::move(value);
-        else
+        else if (name.in_base.load(std::memory_order_relaxed) || !name.global.replace_number(value))
             assign_outer(control.slots, slot, name, std::move(value));
     }
     /// Parameters and loop variables: always in the innermost frame.
@@ -215,9 +216,17 @@ public:
     bool refuse_constant(const Symbol& name, const Frame& in);
 
     /// Slots for a call, all unset; null when the calls inside each other are too many.
-    GameValue* take(std::size_t count);
+    GameValue* take(std::size_t count) {
+        if (static_cast<std::size_t>(stack_end - stack_top) < count) return nullptr;
+        GameValue* const first = stack_top;
+        for (; stack_top != first + count; ++stack_top) new (stack_top) GameValue(GameValue::unset());
+        return first;
+    }
     /// What was taken last, first.
-    void give_back(GameValue* first);
+    void give_back(GameValue* first) {
+        assert(first <= stack_top && "slots below these were given back before them");
+        while (stack_top != first) (--stack_top)->~GameValue();
+    }
     /// Makes room for the names of the top level. The evaluator calls it once Program::main_names is complete; contexts
     /// made later take it over from their parent once they are Running.
     void open_base();

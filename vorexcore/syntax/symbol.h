@@ -32,11 +32,19 @@ public:
         else
             store_locked(std::move(value));
     }
+    /// The value if it is a FLOAT other than NaN, and NaN for anything else.
+    double number_or_nan() const { return number.load(std::memory_order_acquire); }
+    /// Stores a FLOAT in place of another one; false: store() must do it.
+    bool replace_number(const GameValue& value) {
+        if (!value.is_float() || std::isnan(value.as_float()) || !is_plain()) return false;
+        number.store(value.as_float(), std::memory_order_release);
+        return true;
+    }
     bool is_set() const { return is_plain() || load_locked().is_set(); }
 
     /// Calls `look` with the value where it lies. It must neither wait nor evaluate anything.
     template <class Look>
-    auto with(Look look) {
+    auto with(const Look& look) {
         std::lock_guard hold(lock);
         GameValue plain(number.load(std::memory_order_relaxed));
         return std::isnan(plain.as_float()) ? look(value) : look(plain);

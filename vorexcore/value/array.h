@@ -38,12 +38,27 @@ public:
 
     /// Unset where there is no such element: a wrong number of indices, or one that is negative or too large.
     GameValue get(std::span<const std::int64_t> index) const {
-        if (is_view()) return get_in_view(index);
+        GameValue found = GameValue::unset();
+        look_at(index, [&](const GameValue& element) { found = element; });
+        return found;
+    }
+    /// Calls `look` with the element where it lies; false where there is none. An object's lock is the only one that
+    /// may be taken meanwhile.
+    template <class Look>
+    bool look_at(std::span<const std::int64_t> index, const Look& look) const {
+        if (is_view()) [[unlikely]]
+            return look_in_view(index, look);
         auto hold = guard();
         const auto at = offset(index);
-        return at < own.size() ? own[at] : GameValue::unset();
+        return at < own.size() && (look(std::as_const(own[at])), true);
     }
     GameValue get(std::int64_t index) const { return get(std::span(&index, 1)); }
+    /// The element of a list that a single value holds, for that value's owner; null for any other, or where there is
+    /// none.
+    GameValue* element_of_owner(std::int64_t index) {
+        const bool is_there = !is_view() && held_by(1) && dimensions.size() == 1 && std::size_t(index) < own.size();
+        return is_there ? &own[std::size_t(index)] : nullptr;
+    }
     /// False where there is no such element.
     bool set(std::span<const std::int64_t> index, GameValue value) { return exchange(index, value); }
     /// The same, and hands back what was there: whoever holds a lock lets it die later.
@@ -80,15 +95,18 @@ public:
 private:
     Array(GameValue parent, std::size_t base, Shape shape);
 
-    std::unique_lock<SpinLock> guard() const {
-        return held_by(1) ? std::unique_lock<SpinLock>() : std::unique_lock(lock);
-    }
+    HeldLock guard() const { return HeldLock(held_by(1) ? nullptr : &lock); }
     /// The element's place, or one beyond all elements.
     std::size_t offset(std::span<const std::int64_t> index) const {
         if (index.size() == 1 && dimensions.size() == 1) return static_cast<std::size_t>(index[0]);
         return offset_of_many(index);
     }
     std::size_t offset_of_many(std::span<const std::int64_t> index) const;
+    template <class Look>
+    [[gnu::noinline]] bool look_in_view(std::span<const std::int64_t> index, const Look& look) const {
+        const GameValue copy = get_in_view(index);
+        return copy.is_set() && (look(copy), true);
+    }
     GameValue get_in_view(std::span<const std::int64_t> index) const;
     bool set_in_view(std::span<const std::int64_t> index, GameValue& value);
     std::size_t shifted() const { return storage.size() - own.size(); }

@@ -26,14 +26,9 @@ Object::Object(std::vector<Field> given, std::string class_name, std::size_t nam
 
 Object::~Object() { bury(fields); }
 
-std::size_t Object::find(std::string_view name) const {
-    if (places) {
-        const auto found = places->find(name);
-        return found == places->end() ? fields.size() : found->second;
-    }
-    std::size_t at = 0;
-    while (at < fields.size() && fields[at].first != name) ++at;
-    return at;
+std::size_t Object::find_among_many(std::string_view name) const {
+    const auto found = places->find(name);
+    return found == places->end() ? fields.size() : found->second;
 }
 
 std::size_t Object::size() const {
@@ -47,9 +42,8 @@ GameValue Object::get(std::string_view name) const {
     return at < fields.size() ? fields[at].second : GameValue::unset();
 }
 
-std::size_t Object::find_any_case(std::string_view name) const {
-    const auto at = find(name);
-    if (at < fields.size() || (all_capitals && !has_small_letter(name))) return at;
+std::size_t Object::find_in_capitals(std::string_view name) const {
+    if (all_capitals && !has_small_letter(name)) return fields.size();
     if (places) {
         if (!places_in_capitals) {
             auto made = std::make_unique<Places>();
@@ -64,14 +58,8 @@ std::size_t Object::find_any_case(std::string_view name) const {
     return static_cast<std::size_t>(found - fields.begin());
 }
 
-GameValue Object::get_any_case(std::string_view name) const {
-    auto hold = guard();
-    const auto at = find_any_case(name);
-    return at < fields.size() ? fields[at].second : GameValue::unset();
-}
-
-void Object::set_at(std::size_t at, std::string_view name, GameValue& value) {
-    if (at < fields.size()) return fields[at].second.swap(value);
+void Object::add(std::string_view name, GameValue& value) {
+    const std::size_t at = fields.size();
     fields.emplace_back(name, std::move(value));
     all_capitals = all_capitals && !has_small_letter(name);
     if (places) {
@@ -86,11 +74,6 @@ void Object::set_at(std::size_t at, std::string_view name, GameValue& value) {
 void Object::set(std::string_view name, GameValue value) {
     auto hold = guard();  // `value` outlives it, and with it the old one
     set_at(find(name), name, value);
-}
-
-void Object::set_any_case(std::string_view name, GameValue value) {
-    auto hold = guard();
-    set_at(find_any_case(name), name, value);
 }
 
 bool Object::append_any_case(std::string_view name, const GameValue& seen, const GameValue& more) {

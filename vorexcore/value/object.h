@@ -1,7 +1,6 @@
 // Records with named fields.
 #pragma once
 #include <memory>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -30,10 +29,19 @@ public:
     /// Unset if there is no such field.
     GameValue get(std::string_view name) const;
     /// If no name is exactly the same, takes the first that differs only in the case of its letters.
-    GameValue get_any_case(std::string_view name) const;
+    GameValue get_any_case(std::string_view name) const {
+        auto hold = guard();
+        const auto at = find_any_case(name);
+        return at < fields.size() ? fields[at].second : GameValue::unset();
+    }
     void set(std::string_view name, GameValue value);
     /// Replaces the value that get_any_case() finds, or adds one under the name as it is.
-    void set_any_case(std::string_view name, GameValue value);
+    void set_any_case(std::string_view name, GameValue value) { exchange_any_case(name, value); }
+    /// The same, and hands back what was there: whoever holds a lock lets it die later.
+    void exchange_any_case(std::string_view name, GameValue& value) {
+        auto hold = guard();
+        set_at(find_any_case(name), name, value);
+    }
     /// append_if_same() for the value that get_any_case() finds.
     bool append_any_case(std::string_view name, const GameValue& seen, const GameValue& more);
     std::vector<std::string> keys() const;
@@ -45,12 +53,34 @@ private:
     };
     using Places = std::unordered_map<std::string, std::size_t, Hash, std::equal_to<>>;
 
-    std::unique_lock<SpinLock> guard() const {
-        return held_by(1) ? std::unique_lock<SpinLock>() : std::unique_lock(lock);
+    HeldLock guard() const { return HeldLock(held_by(1) ? nullptr : &lock); }
+    /// The number of fields if there is none.
+    std::size_t find(std::string_view name) const {
+        if (places) return find_among_many(name);
+        std::size_t at = 0;
+        while (at < fields.size() && !is_same(fields[at].first, name)) ++at;
+        return at;
     }
-    std::size_t find(std::string_view name) const;  // the number of fields if there is none
-    std::size_t find_any_case(std::string_view name) const;
-    void set_at(std::size_t at, std::string_view name, GameValue& value);
+    /// Most names are short, and differ in length or at their ends.
+    static bool is_same(std::string_view one, std::string_view other) {
+        const std::size_t size = one.size();
+        if (size != other.size()) return false;
+        if (size == 0) return true;
+        return one.front() == other.front() && one.back() == other.back() && (size < 3 || one == other);
+    }
+    std::size_t find_any_case(std::string_view name) const {
+        const auto at = find(name);
+        return at < fields.size() ? at : find_in_capitals(name);
+    }
+    std::size_t find_among_many(std::string_view name) const;
+    std::size_t find_in_capitals(std::string_view name) const;
+    void set_at(std::size_t at, std::string_view name, GameValue& value) {
+        if (at < fields.size())
+            fields[at].second.swap(value);
+        else
+            add(name, value);
+    }
+    void add(std::string_view name, GameValue& value);
 
     mutable SpinLock lock;
     std::vector<Field> fields;

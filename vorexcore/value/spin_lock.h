@@ -18,4 +18,19 @@ private:
     std::atomic<bool> held{false};
 };
 
+/// Holds a lock as long as it lives, if it was given one.
+class HeldLock {
+public:
+    explicit HeldLock(SpinLock* lock) : lock(lock) {
+        if (lock) lock->lock();
+    }
+    ~HeldLock() {
+        if (lock) lock->unlock();
+    }
+    HeldLock(const HeldLock&) = delete;
+
+private:
+    SpinLock* const lock;
+};
+
 }  // namespace vorex
