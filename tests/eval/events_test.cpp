@@ -74,7 +74,6 @@ SUB Move(i)
   FOR k = 1 TO 2000
     balls(k MOD 10).x = balls(k MOD 10).x + speed
     balls(i).name = "ball" + STR$(k)
-    speed = speed + 1
     t$ = balls(9 - i).name + "!"
     FOR EACH ball IN balls
       ball.x = ball.x / 2

@@ -120,7 +120,7 @@ while len(done) < 100: vorex.delay(1))"}},
                            {{"main.vorex", R"(
 done = 0
 FUNCTION Note()
-  log = open("log") !! append
+  LOCAL log = open("log") !! append
   DELAY 1
   WRITE log, "line"
   CLOSE log

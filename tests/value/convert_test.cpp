@@ -92,7 +92,8 @@ TEST(Json, ListsThatAreAlikeAtEachDepthAreOneArray) {
 TEST(Json, IsADocumentForOtherPrograms) {
     const GameValue value =
         make_object({{"b", coordinate(1.5, nan)}, {"A", 1.0}, {"c", GameValue::make<Promise>(1)}}, "T");
-    EXPECT_EQ(record::to_json(to_json(value)), R"({"A":1.0,"b":[1.5,null],"c":null})");
+    EXPECT_EQ(record::to_json(to_json(value, false)), R"({"A":1,"b":[1.5,null],"c":null})");
+    EXPECT_EQ(record::to_json(to_json(value, true)), R"({"a":1,"b":[1.5,null],"c":null})");
     EXPECT_EQ(record::to_json(to_net_value(value)), R"({"$type":"T","A":1.0,"b":[1.5,null],"c":null})");
     EXPECT_EQ(record::to_json(to_net_value(make_list({infinity, GameValue::make<Promise>(1), 2}))), "[null,null,2]");
 }
