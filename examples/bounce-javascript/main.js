@@ -22,7 +22,7 @@ function scoreCatch(hit) {
 }
 
 function play(slot) {
-  const avatar = 10 + slot;
+  const avatar = 1000 + slot;
   vorex.behavior("catch", { on_collision: scoreCatch });
 
   vorex.enable_sprite(avatar);

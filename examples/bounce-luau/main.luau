@@ -34,7 +34,7 @@ local function speed(back: string, forth: string): number
 end
 
 local function play(slot: number)
-  local avatar = 10 + slot
+  local avatar = 1000 + slot
   vorex.behavior("catch", { on_collision = catch })
 
   vorex.enable_sprite(avatar)

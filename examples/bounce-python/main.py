@@ -28,7 +28,7 @@ def catch(hit):
 
 
 def play(slot):
-    avatar = 10 + slot
+    avatar = 1000 + slot
     vorex.behavior("catch", on_collision=catch)
 
     vorex.enable_sprite(avatar)

@@ -20,7 +20,7 @@ LOADIMG "player.png", "player"
 IF ME.ISHOST THEN
     CALL RunField()
 ELSE
-    CALL Play(10 + ME.SLOT)
+    CALL Play(1000 + ME.SLOT)
 END IF
 
 SUB RunField()

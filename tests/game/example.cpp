@@ -24,11 +24,11 @@ INSTANTIATE_TEST_SUITE_P(InEachLanguage, Bounce,
 TEST_P(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
     RunningServer server(example(GetParam()));
     Player ann(server, "Ann"), bob(server, "Bob");
-    ann.await(R"("id":12,"x":128.0,"y":400.0)");
+    ann.await(R"("id":1002,"x":128.0,"y":400.0)");
     ann.send(GfxEvent::KeyDown{"ArrowLeft", 37, 0});
 
-    const std::regex bob_has_moved(R"("id":12,"x":(?!128\.0))");
-    for (const std::string& message : bob.up_to(R"("id":11,"x":0.0,"y":400.0)"))
+    const std::regex bob_has_moved(R"("id":1002,"x":(?!128\.0))");
+    for (const std::string& message : bob.up_to(R"("id":1001,"x":0.0,"y":400.0)"))
         EXPECT_FALSE(std::regex_search(message, bob_has_moved)) << message;
     bob.await(R"("id":1,"x":)");  // the ball flies
 }
@@ -37,19 +37,19 @@ TEST(Platformer, letsTwoPlayersLandBlockEachOtherCollectAndJump) {
     RunningServer server(example("platformer"));
     Player ann(server, "Ann");
     ann.await("CreateTilemap");
-    ann.await(R"("id":11,"x":76.0,"y":192.0)");
+    ann.await(R"("id":1001,"x":76.0,"y":192.0)");
     Player bob(server, "Bob");
-    ann.await(R"("id":12,"x":56.0,"y":192.0)");
+    ann.await(R"("id":1002,"x":56.0,"y":192.0)");
 
     bob.send(GfxEvent::KeyDown{"ArrowRight", 39, 0});
-    ann.await(R"("id":12,"x":60.0,"y":192.0)");  // up to her, and she stays
+    ann.await(R"("id":1002,"x":60.0,"y":192.0)");  // up to her, and she stays
     bob.send(GfxEvent::KeyUp{"ArrowRight", 39, 0});
     ann.send(GfxEvent::KeyDown{"ArrowRight", 39, 0});
     ann.await(R"("SCORE":1)");
-    ann.await(R"("id":11,"x":300.0,"y":160.0)");  // up the ramp
-    ann.await(R"("id":11,"x":384.0,"y":192.0)");  // and down to the wall
+    ann.await(R"("id":1001,"x":300.0,"y":160.0)");  // up the ramp
+    ann.await(R"("id":1001,"x":384.0,"y":192.0)");  // and down to the wall
     ann.send(GfxEvent::KeyDown{" ", 32, 0});
-    ann.await(R"("id":11,"x":440.0)");  // over it
+    ann.await(R"("id":1001,"x":440.0)");  // over it
     EXPECT_THAT(server.log(), testing::Not(testing::HasSubstr("error")));
 }
 
