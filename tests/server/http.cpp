@@ -4,11 +4,13 @@
 #include <list>
 #include <thread>
 
+#include "http2_client.h"
 #include "test_server.h"
 #include "tests/support/scratch.h"
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/server/http/http.h"
 #include "vorexcore/server/public_urls.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 namespace {
@@ -39,6 +41,8 @@ constexpr Route routes[] = {
     {"GET", "/fail", Access::none, fail},
 };
 
+MATCHER_P(HasStatus, status, "") { return arg.substr(arg.find(' ') + 1, 3) == status; }
+
 /// What a server answers before it closes.
 std::string answer_to(const TestServer& server, const std::string& request) {
     return Client(server).send(request).read_all();
@@ -48,6 +52,29 @@ std::string simple(std::string_view method, std::string_view target, std::string
     return std::string(method) + " " + std::string(target) + " HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n" +
            std::string(headers) + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + std::string(body);
 }
+/// The same request in HTTP/2. Its body may be shorter than it says, and then doesn't end.
+std::string answer_in_http2(const TestServer& server, const std::string& request) {
+    std::istringstream head(request.substr(0, request.find("\r\n\r\n") + 2));
+    std::string method, target, line;
+    head >> method >> target;
+    std::getline(head, line);
+    Http2Client::Fields fields;
+    std::size_t size = 0;
+    while (std::getline(head, line)) {
+        const auto name = small_letters(line.substr(0, line.find(':'))), value = line.substr(name.size() + 2);
+        if (name == "content-length") size = std::stoul(value);
+        if (name != "host" && name != "connection") fields.emplace_back(name, value.substr(0, value.size() - 1));
+    }
+    const auto body = request.substr(request.find("\r\n\r\n") + 4);
+    Http2Client client(server);
+    const auto stream =
+        client.ask(method, target, fields, Http2Client::end_headers | (size ? 0 : Http2Client::end_stream));
+    if (!body.empty()) client.send_body(stream, body, body.size() >= size);
+    return client.answer(stream).text;
+}
+
+constexpr auto versions = {answer_to, answer_in_http2};
+
 std::string body_of(const std::string& answer) { return answer.substr(answer.find("\r\n\r\n") + 4); }
 
 TEST(Http, findsTheHandlerAndItsValues) {
@@ -55,36 +82,41 @@ TEST(Http, findsTheHandlerAndItsValues) {
     const struct {
         std::string request, status, body;
     } cases[] = {
-        {simple("GET", "/values?name=J%C3%B6rg+B&empty=&flag&x=1%"), "200 OK", "empty=;flag=;name=Jörg B;x=1%;"},
-        {simple("GET", "/values?name=%FF"), "400 Bad Request", "Failed to deserialize query string: invalid UTF-8"},
-        {simple("GET", "/users/7"), "200 OK", "id=7;"},
-        {simple("DELETE", "/users/-7"), "200 OK", "id=-7;"},
-        {simple("GET", "/users/seven"), "400 Bad Request", "Invalid URL: Cannot parse `id`"},
-        {simple("GET", "/carts/my%20game.vorexcart"), "200 OK", "filename=my game.vorexcart;"},
-        {simple("PUT", "/users/7"), "405 Method Not Allowed", ""},
-        {simple("GET", "/users/7/"), "307 Temporary Redirect", ""},
-        {simple("GET", "/carts/"), "307 Temporary Redirect", ""},
-        {simple("POST", "/nowhere"), "405 Method Not Allowed", ""},
-        {simple("PUT", "/dev/files/maps/a.txt"), "404 Not Found", "dev mode not enabled"},
-        {simple("GET", "/fail"), "500 Internal Server Error", ""},
-        {simple("HEAD", "/users/7"), "200 OK", ""},
+        {simple("GET", "/values?name=J%C3%B6rg+B&empty=&flag&x=1%"), "200", "empty=;flag=;name=Jörg B;x=1%;"},
+        {simple("GET", "/values?name=%FF"), "400", "Failed to deserialize query string: invalid UTF-8"},
+        {simple("GET", "/users/7"), "200", "id=7;"},
+        {simple("DELETE", "/users/-7"), "200", "id=-7;"},
+        {simple("GET", "/users/seven"), "400", "Invalid URL: Cannot parse `id`"},
+        {simple("GET", "/carts/my%20game.vorexcart"), "200", "filename=my game.vorexcart;"},
+        {simple("PUT", "/users/7"), "405", ""},
+        {simple("GET", "/users/7/"), "307", ""},
+        {simple("GET", "/carts/"), "307", ""},
+        {simple("POST", "/nowhere"), "405", ""},
+        {simple("PUT", "/dev/files/maps/a.txt"), "404", "dev mode not enabled"},
+        {simple("GET", "/fail"), "500", ""},
+        {simple("HEAD", "/users/7"), "200", ""},
     };
-    for (const auto& it : cases) {
-        const auto answer = answer_to(server, it.request);
-        EXPECT_THAT(answer, StartsWith("HTTP/1.1 " + it.status + "\r\n")) << it.request;
-        EXPECT_THAT(answer, HasSubstr("access-control-allow-origin: *\r\n")) << it.request;
-        EXPECT_EQ(body_of(answer), it.body) << it.request;
+    for (const auto ask : versions) {
+        for (const auto& it : cases) {
+            const auto answer = ask(server, it.request);
+            EXPECT_THAT(answer, HasStatus(it.status)) << it.request;
+            EXPECT_THAT(answer, HasSubstr("access-control-allow-origin: *\r\n")) << it.request;
+            EXPECT_EQ(body_of(answer), it.body) << it.request;
+        }
+        EXPECT_THAT(ask(server, simple("PUT", "/users/7")), HasSubstr("allow: GET,HEAD,DELETE\r\n"));
+        EXPECT_THAT(ask(server, simple("HEAD", "/users/7")), HasSubstr("content-length: 5\r\n"));
+        EXPECT_THAT(ask(server, simple("OPTIONS", "/json")), HasSubstr("access-control-allow-methods: *\r\n"));
     }
-    EXPECT_THAT(answer_to(server, simple("PUT", "/users/7")), HasSubstr("allow: GET,HEAD,DELETE\r\n"));
-    EXPECT_THAT(answer_to(server, simple("HEAD", "/users/7")), HasSubstr("content-length: 5\r\n"));
-    EXPECT_THAT(answer_to(server, simple("OPTIONS", "/json")), HasSubstr("access-control-allow-methods: *\r\n"));
+    EXPECT_THAT(answer_to(server, simple("DELETE", "/values")), StartsWith("HTTP/1.1 405 Method Not Allowed\r\n"));
 }
 
 TEST(Http, readsBodiesUpToTheRoutesLimit) {
     const TestServer server(routes);
     const std::string largest(usual_body_limit, 'x');
-    EXPECT_EQ(body_of(answer_to(server, simple("POST", "/body", {}, largest))), std::to_string(largest.size()));
-    EXPECT_THAT(answer_to(server, simple("POST", "/body", {}, largest + "x")), HasSubstr(body_too_long));
+    for (const auto ask : versions) {
+        EXPECT_EQ(body_of(ask(server, simple("POST", "/body", {}, largest))), std::to_string(largest.size()));
+        EXPECT_THAT(ask(server, simple("POST", "/body", {}, largest + "x")), HasSubstr(body_too_long));
+    }
     EXPECT_EQ(body_of(answer_to(server,
                                 "POST /body HTTP/1.1\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n"
                                 "3\r\nabc\r\n2\r\nde\r\n0\r\n\r\n")),
@@ -102,25 +134,27 @@ TEST(Http, readsBodiesUpToTheRoutesLimit) {
 TEST(Http, refusesAnUploadBeforeItIsSent) {
     TestServer server(routes);
     const auto upload = "PUT /dev/files/a HTTP/1.1\r\nContent-Length: 500000000\r\n\r\n";
-    EXPECT_THAT(answer_to(server, upload), HasSubstr("dev mode not enabled"));
-    EXPECT_THAT(answer_to(server, "PUT /dev/files/a HTTP/1.1\r\nContent-Length: 600000000\r\n\r\n"),
-                StartsWith("HTTP/1.1 413 "));
+    for (const auto ask : versions) {
+        EXPECT_THAT(ask(server, upload), HasSubstr("dev mode not enabled"));
+        EXPECT_THAT(ask(server, "PUT /dev/files/a HTTP/1.1\r\nContent-Length: 600000000\r\n\r\n"), HasStatus("413"));
+    }
 }
 
 TEST(Http, checksJsonBeforeTheGuard) {
     TestServer server(routes);
-    server.state.setup_completed = true;
     constexpr auto json = "Content-Type: application/json; charset=utf-8\r\n";
-    EXPECT_THAT(answer_to(server, simple("POST", "/json", {}, "{}")), StartsWith("HTTP/1.1 415 "));
-    EXPECT_THAT(answer_to(server, simple("POST", "/json", json, "{")),
-                HasSubstr("Failed to parse the request body as JSON: "));
-    const auto refused = answer_to(server, simple("POST", "/json", json, "{}"));
-    EXPECT_THAT(refused, StartsWith("HTTP/1.1 401 "));
-    EXPECT_EQ(body_of(refused), "Not authenticated");
-    server.state.setup_completed = false;
-    EXPECT_EQ(
-        body_of(answer_to(server, simple("POST", "/json", "Content-Type: application/x+json\r\n", R"({"a":[1]})"))),
-        R"({"a":[1]})");
+    for (const auto ask : versions) {
+        server.state.setup_completed = true;
+        EXPECT_THAT(ask(server, simple("POST", "/json", {}, "{}")), HasStatus("415"));
+        EXPECT_THAT(ask(server, simple("POST", "/json", json, "{")),
+                    HasSubstr("Failed to parse the request body as JSON: "));
+        const auto refused = ask(server, simple("POST", "/json", json, "{}"));
+        EXPECT_THAT(refused, HasStatus("401"));
+        EXPECT_EQ(body_of(refused), "Not authenticated");
+        server.state.setup_completed = false;
+        const auto admitted = simple("POST", "/json", "Content-Type: application/x+json\r\n", R"({"a":[1]})");
+        EXPECT_EQ(body_of(ask(server, admitted)), R"({"a":[1]})");
+    }
 }
 
 TEST(Http, answersInOrderOnOneConnection) {
@@ -240,16 +274,18 @@ TEST(Http, servesTheWebPlayersFolder) {
         {"/pkg/%2e%2e/%2e%2e/secret", "404", ""},
         {"/index.html%00.js", "404", ""},
     };
-    for (const auto& it : cases) {
-        const auto answer = answer_to(server, simple("GET", it.target));
-        EXPECT_THAT(answer, StartsWith("HTTP/1.1 " + it.status + " ")) << it.target;
-        EXPECT_THAT(answer, HasSubstr(it.header)) << it.target;
+    for (const auto ask : versions) {
+        for (const auto& it : cases) {
+            const auto answer = ask(server, simple("GET", it.target));
+            EXPECT_THAT(answer, HasStatus(it.status)) << it.target;
+            EXPECT_THAT(answer, HasSubstr(it.header)) << it.target;
+        }
+        const auto wasm = ask(server, simple("GET", "/pkg/player.wasm"));
+        EXPECT_EQ(body_of(wasm), std::string(200'000, 'w'));
+        const auto changed = wasm.substr(wasm.find("last-modified: ") + 15, 29);
+        const auto again = simple("GET", "/pkg/player.wasm", "If-Modified-Since: " + changed + "\r\n");
+        EXPECT_THAT(ask(server, again), HasStatus("304"));
     }
-    const auto wasm = answer_to(server, simple("GET", "/pkg/player.wasm"));
-    EXPECT_EQ(body_of(wasm), std::string(200'000, 'w'));
-    const auto changed = wasm.substr(wasm.find("last-modified: ") + 15, 29);
-    EXPECT_THAT(answer_to(server, simple("GET", "/pkg/player.wasm", "If-Modified-Since: " + changed + "\r\n")),
-                StartsWith("HTTP/1.1 304 "));
     EXPECT_THAT(answer_to(server, simple("POST", "/pkg/player.wasm")), HasSubstr("allow: GET,HEAD\r\n"));
 
     TestServer published(routes);
@@ -405,9 +441,9 @@ TEST(Http, trustsNoAnnouncedSizeAndNoTarget) {
     const TestServer server(routes);
     for (const std::string start : {"POST /body", "POST /nowhere", "OPTIONS /body", "OPTIONS *", "PUT /users/7"})
         for (const std::string size : {"2097153", "600000000", "2305843009213693952"})
-            EXPECT_THAT(answer_to(server, start + " HTTP/1.1\r\nContent-Length: " + size + "\r\n\r\n"),
-                        StartsWith("HTTP/1.1 413 "))
-                << start << size;
+            for (const auto ask : versions)
+                EXPECT_THAT(ask(server, start + " HTTP/1.1\r\nContent-Length: " + size + "\r\n\r\n"), HasStatus("413"))
+                    << start << size;
     EXPECT_THAT(answer_to(server, "POST /x HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2000000000000000\r\nx"),
                 StartsWith("HTTP/1.1 413 "));
     for (const char* target : {"?", "*", "xvalues"})

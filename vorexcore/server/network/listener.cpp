@@ -4,11 +4,14 @@
 #include <thread>
 
 #include "vorexcore/server/network/http1.h"
+#include "vorexcore/server/network/http2.h"
 #include "vorexcore/server/network/sockets.h"
 
 namespace vorex {
 
 using namespace network;
+
+constexpr std::size_t first_read = 2048;  // most requests are smaller
 
 struct Listener::Impl {
     Network network;
@@ -44,10 +47,26 @@ struct Listener::Impl {
     }
 
     bool welcome(tcp::socket socket) try {
-        auto connection = std::make_shared<Connection>(std::move(socket), network);
-        asio::co_spawn(network.context, speak_http1(std::move(connection), web_sockets), quietly);
+        asio::co_spawn(network.context, serve(std::make_shared<Connection>(std::move(socket), network)), quietly);
         return true;
     } catch (const std::bad_alloc&) { return false; }
+
+    /// The first bytes tell what a client speaks.
+    awaitable<void> serve(ConnectionPtr connection) {
+        boost::beast::flat_buffer buffer(chunk_size);
+        std::string_view start;
+        connection->end_after(network.patience);
+        do {
+            auto [error, size] = co_await connection->socket.async_read_some(buffer.prepare(first_read), as_result);
+            if (error) co_return;
+            buffer.commit(size);
+            start = {static_cast<const char*>(buffer.data().data()), buffer.size()};
+        } while (start.size() < http2_preface.size() && http2_preface.starts_with(start));
+        if (start.starts_with(http2_preface))
+            co_await speak_http2(std::move(connection), start);
+        else
+            co_await speak_http1(std::move(connection), std::move(buffer), web_sockets);
+    }
 
     void stop(std::chrono::milliseconds patience) {
         if (network.is_stopping()) return;
