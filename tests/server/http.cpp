@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 #include <list>
+#include <sstream>
 #include <thread>
 
 #include "http2_client.h"

@@ -1,6 +1,7 @@
 // What a request and its response go through in every version of HTTP.
 #pragma once
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "vorexcore/server/http/http.h"

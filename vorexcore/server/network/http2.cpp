@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <boost/asio/write.hpp>
+#include <cstring>
 #include <map>
 #include <span>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
