@@ -16,7 +16,7 @@ using testing::StartsWith;
 using Http2 = Http2Client;
 using Fields = Http2Client::Fields;
 
-constexpr std::uint32_t no_error = 0, refused_stream = 7, cancel = 8, enhance_your_calm = 11;
+constexpr std::uint32_t no_error = 0, refused_stream = 7, cancel = 8;
 constexpr int most_requests = 100;
 
 // Handlers have no state of their own, so what these tests steer them with stands here.
@@ -94,6 +94,7 @@ TEST(Http2, endsOnlyTheConnectionOfWhoeverFloodsIt) {
              client.frame(Http2::priority, 0, 99, {"\0\0\0\0\1", 5});
          }},
         {"windows", nullptr, [](Http2& client) { client.frame(Http2::window_update, 0, 0, Http2::number(1)); }},
+        {"unknown types", nullptr, [](Http2& client) { client.frame(0xfa, 0, 0); }},
         {"empty data", [](Http2& client) { client.ask("POST", "/body", {}, Http2::end_headers); },
          [](Http2& client) { client.frame(Http2::data, 0, 1); }},
         {"padding", [](Http2& client) { client.ask("POST", "/body", {}, Http2::end_headers); },

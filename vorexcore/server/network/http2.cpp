@@ -74,7 +74,6 @@ private:
     awaitable<void> handle(ExchangePtr exchange);
     awaitable<void> read_on(ExchangePtr exchange);
 
-    void write_soon();
     void write();
     void written(error_code error);
     void finish();
@@ -92,7 +91,7 @@ private:
 
     std::array<char, 1024> start;  // of what comes next: an idle connection needs no more
     std::string out;
-    bool will_write = false, writing = false, finished = false;
+    bool writing = false, finished = false;
     std::vector<std::function<void()>> afterwards;  // of responses that are about to be written
     asio::steady_timer clock;
     Clock::time_point written_by = Clock::time_point::max(), idle_until;
@@ -127,6 +126,8 @@ Http2::Http2(ConnectionPtr given)
         calls, [](nghttp2_session*, const nghttp2_frame_hd*, void* self) {
             return call(self, [&](Http2& http) { return http.frame_begins(); });
         });
+    nghttp2_session_callbacks_set_unpack_extension_callback(
+        calls, [](nghttp2_session*, void**, const nghttp2_frame_hd*, void*) -> int { return NGHTTP2_ERR_CANCEL; });
     nghttp2_session_callbacks_set_on_begin_headers_callback(
         calls, [](nghttp2_session*, const nghttp2_frame* frame, void* self) {
             return call(self, [&](Http2& http) { return http.request_begins(*frame); });
@@ -159,6 +160,9 @@ Http2::Http2(ConnectionPtr given)
     nghttp2_option* options = nullptr;
     if (nghttp2_option_new(&options)) throw std::bad_alloc();
     nghttp2_option_set_no_auto_window_update(options, 1);
+    // Else frames of unknown types wouldn't count.
+    for (int type = NGHTTP2_ALTSVC; type < 256; ++type)
+        nghttp2_option_set_user_recv_extension_type(options, std::uint8_t(type));
     const int failed = nghttp2_session_server_new2(&session, calls, this, options);
     nghttp2_option_del(options);
     nghttp2_session_callbacks_del(calls);
@@ -187,7 +191,7 @@ awaitable<void> Http2::talk(std::string_view first) {
         // The client learns which requests have come too late. The others are answered.
         const auto last = nghttp2_session_get_last_proc_stream_id(self->session);
         nghttp2_submit_goaway(self->session, NGHTTP2_FLAG_NONE, last, NGHTTP2_NO_ERROR, nullptr, 0);
-        self->write_soon();
+        self->write();
     };
     if (network.is_stopping()) connection->when_stopping();
     look_at_clock();
@@ -222,7 +226,7 @@ void Http2::take_in(std::string_view bytes) {
     if (finished || bytes.empty()) return;
     const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
     if (nghttp2_session_mem_recv(session, data, bytes.size()) < 0) return connection->abort();
-    write_soon();
+    write();
 }
 
 int Http2::frame_begins() {
@@ -319,6 +323,7 @@ awaitable<void> Http2::handle(ExchangePtr exchange) {
     Response response = co_await answer(network, exchange->request);
     --in_handlers;
     respond(*exchange, std::move(response));
+    write();
 }
 
 void Http2::respond(Exchange& exchange, Response response) {
@@ -345,7 +350,6 @@ void Http2::respond(Exchange& exchange, Response response) {
             return call(self, [&](Http2& http) { return http.give_data(stream, {to, size}, *flags); });
         }};
     nghttp2_submit_response(session, exchange.stream, head.data(), head.size(), exchange.left ? &body : nullptr);
-    write_soon();
 }
 
 ssize_t Http2::give_data(std::int32_t stream, std::span<std::uint8_t> to, std::uint32_t& flags) {
@@ -376,7 +380,7 @@ awaitable<void> Http2::read_on(ExchangePtr exchange) {
         nghttp2_session_resume_data(session, exchange->stream);
     else
         reset(*exchange, NGHTTP2_INTERNAL_ERROR);
-    write_soon();
+    write();
 }
 
 int Http2::stream_ends(std::int32_t stream, bool is_answered) {
@@ -394,15 +398,7 @@ int Http2::stream_ends(std::int32_t stream, bool is_answered) {
 
 // Writing
 
-/// Once for all that is answered at about the same time.
-void Http2::write_soon() {
-    if (std::exchange(will_write, true)) return;
-    asio::post(network.context, [self = shared_from_this()] {
-        self->will_write = false;
-        self->write();
-    });
-}
-
+/// Sends what there is; what comes up meanwhile follows together. Not for the library's calls.
 void Http2::write() try {
     if (writing || finished) return;
     for (const auto& work : std::exchange(afterwards, {})) work();
@@ -456,11 +452,11 @@ void Http2::look_at_clock() {
         const bool is_answered = exchange->stage == Stage::answer && !exchange->left;
         reset(*exchange, is_answered ? NGHTTP2_NO_ERROR : NGHTTP2_CANCEL);
     }
-    write_soon();
     clock.expires_at(next);
     clock.async_wait([weak = weak_from_this()](error_code failure) {
         if (const auto self = weak.lock(); self && !failure) self->look_at_clock();
     });
+    write();
 }
 
 /// Work that throws takes the connection along.
