@@ -171,7 +171,7 @@ constexpr Builtin rows[] = {
      "AI"},
     {"ASTAR", "grid, start, end", find_way,
      "A way through a grid from one open cell (0) to another, as a list of cells from start to end, or an empty list "
-     "when there is none.",
+     "when there is none. It also goes diagonally, even between two blocked cells.",
      "AI"},
     {"RAYCAST", "grid, start, end", see,
      "Whether a straight line from one cell of a grid to another meets no blocked cell on its way.", "AI",

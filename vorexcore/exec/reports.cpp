@@ -11,6 +11,11 @@ struct Row {
     std::array<std::string_view, 5> tips{};
 };
 
+/// Only the host reaches all programs. Whatever else a player's program on the server tried would throw its player out.
+constexpr std::string_view ask_the_host =
+    "A player's program asks the host by a field of its own PLAYER DATA: it sets `wish` in ME, say, and the host's loop "
+    "finds that in PLAYERS and does the rest.";
+
 // clang-format off
 constexpr Row rows[] = {
     // program
@@ -58,7 +63,7 @@ constexpr Row rows[] = {
     {Report::file_unreadable, "*", "Cannot read '{0}': {1}", {"Check that the font file path is correct", "Check that the file path is correct and the file exists"}},
     {Report::font_format, "LOADFONT", "Cannot use '{0}': {1}", {"Supported formats are TTF, OTF and WOFF2"}},
     // image
-    {Report::image_missing, "*", "image \"{0}\" not found", {"Nothing has registered the handle \"{0}\". Load it with LOADIMG, or create it with NEWIMAGE / TEXTTOIMAGE / GETIMAGE / ASIMAGE, before drawing with it — and check the name against the one you created. Handles are case-insensitive, so only spelling matters. In multiplayer, load images inside `IF ME.ISCLIENT THEN ... END IF`."}},
+    {Report::image_missing, "*", "image \"{0}\" not found", {"Nothing has registered the handle \"{0}\". Load it with LOADIMG, or create it with NEWIMAGE / TEXTTOIMAGE / GETIMAGE / ASIMAGE, before drawing with it — and check the name against the one you created. Handles are case-insensitive, so only spelling matters. In multiplayer, the host and each player load their own."}},
     {Report::asimage_data_missing, "ASIMAGE", "DATA block '{0}' not found: {1}", {"Ensure the DATA block is defined before using ASIMAGE"}},
     {Report::asimage_data_short, "ASIMAGE", "Failed to read pixel data from '{0}': {1}", {"Ensure DATA block has enough values for width * height pixels"}},
     {Report::framerate_needs_durations, "*", "FRAMERATE OFSPRITE needs per-frame durations, but '{0}' wasn't loaded from an .ase/.aseprite file{1}", {"Load the sprite from an Aseprite file (LOADIMG \"foo.ase\", \"FOO\"), or give FRAMERATE an explicit fps."}},
@@ -78,8 +83,8 @@ constexpr Row rows[] = {
     {Report::sheet_source_missing, "TOSPRITESHEET", "Source image \"{0}\" not loaded — cannot derive frame dimensions", {"Make sure each source image is loaded with LOADIMG / NEWIMAGE before combining."}},
     {Report::image_size_not_positive, "NEWIMAGE", "image dimensions must be positive, got {0} x {1}", {"NEWIMAGE width, height, color, name$ — width and height must both be at least 1."}},
     {Report::scale_and_scaleto, "*", "SCALE and SCALETO are alternatives: give one", {"SCALE(sx, sy) multiplies the size; SCALETO(width, height) sets it. Use the one you mean."}},
-    {Report::putimage_map_kind, "PUTIMAGE", "MAP argument must be a 2-D array of tile indices, got {0}", {"Pass an array variable: PUTIMAGE (x,y), \"tiles\" MAP map(), x1, y1, x2, y2"}},
-    {Report::putimage_map_dimensions, "PUTIMAGE", "MAP array must be 2-dimensional (rows x cols), got {0}-D", {"Give it a grid of rows, all the same length: `(rows, columns):INTEGER` (in BASIC 1.x, DIM map%(rows, cols))."}},
+    {Report::putimage_map_kind, "PUTIMAGE", "MAP argument must be a 2-D array of tile indices, got {0}", {"Pass an array variable: PUTIMAGE (x,y), \"tiles\" MAP(map, x1, y1, x2, y2)"}},
+    {Report::putimage_map_dimensions, "PUTIMAGE", "MAP array must be 2-dimensional (rows x cols), got {0}-D", {"Give it a grid of rows, all the same length: `(rows, columns):INTEGER` (in BASIC 1.x, DIM map(rows, cols) AS INTEGER)."}},
     {Report::asimage_size, "ASIMAGE", "Dimensions must be positive"},
     {Report::asimage_count, "ASIMAGE", "{0} has {1} values but {2}x{3} image requires {4} pixels", {"Ensure the pixel count matches the image dimensions (width * height)"}},
     {Report::asimage_color, "ASIMAGE", "Color index out of range: {0} (must be -1 or greater)", {"Color indices must be -1 (transparent) or 0+"}},
@@ -188,9 +193,9 @@ constexpr Row rows[] = {
     // roles
     {Report::file_io_on_client, "*", "File I/O is not allowed on the client side in multiplayer.", {"Persistent storage is server-authoritative. From a client, fire `EVENT HOST \"Save\"` (or `EVENT SERVER \"Save\"` for the calling player's player-server) and have a `GUARD(HOST)` / `GUARD(PLAYER)` handler do the OPEN/SAVETEXT/SAVEJSON. The server writes once; clients render the result."}},
     {Report::bound_polygon_on_server, "*", "Bound polygons are client-only and cannot be created on the server side in multiplayer.", {"Move this call into an `IF ME.ISCLIENT THEN ... END IF` block. The polygon's mutation + behavior tick locally on each client and render there; to share a shape, replicate the data driving the mutation via PLAYER DATA / HOST DATA and draw it client-side."}},
-    {Report::render_on_server, "*", "Render-only statements are not allowed on the server side in multiplayer.", {"Layer / screen rendering is client-side. Update server-authoritative state (HOST DATA, scores, etc.), then fire `EVENT CLIENTS \"RefreshHud\"` and have a `GUARD(CLIENT)` handler paint the HUD using that state. The client's framebuffer is the only one that ever matters."}},
+    {Report::render_on_server, "*", "Render-only statements are not allowed on the server side in multiplayer.", {"Layer / screen rendering is client-side. Update server-authoritative state (HOST DATA, scores, etc.), then fire `EVENT CLIENT ME.SLOT \"RefreshHud\"` (or from the host `EVENT CLIENTS \"RefreshHud\"`) and have a `GUARD(CLIENT)` handler paint the HUD using that state. The client's framebuffer is the only one that ever matters."}},
     {Report::resource_load_on_server, "*", "Resource loads are not allowed on the server side in multiplayer.", {"Move this call into an `IF ME.ISCLIENT THEN ... END IF` block. Only the client renderer can load textures, fonts, audio, or video; server-side code should reference resources by name once clients have loaded them."}},
-    {Report::audio_on_server, "*", "Audio statements are not allowed on the server side in multiplayer.", {"Audio is client-side. Fire an `EVENT CLIENT \"PlayMySound\"` from the server and have the client's handler call the audio statement, wrapped in `IF ME.ISCLIENT THEN ... END IF` if shared with server-side code."}},
+    {Report::audio_on_server, "*", "Audio statements are not allowed on the server side in multiplayer.", {"Audio is client-side. Fire an `EVENT CLIENT ME.SLOT \"PlayMySound\"` from the server and have the client's handler call the audio statement, wrapped in `IF ME.ISCLIENT THEN ... END IF` if shared with server-side code."}},
     // multiplayer
     {Report::call_player_needs_multiplayer, "CALL PLAYER", "CALL PLAYER requires multiplayer mode"},
     {Report::call_host_needs_multiplayer, "CALL HOST", "CALL HOST requires multiplayer mode"},
@@ -198,22 +203,22 @@ constexpr Row rows[] = {
     {Report::me_field_unknown, "ME assignment", "\"{0}\" is not declared in the VOREXNET PLAYER DATA block", {"Add the field to the PLAYER DATA section of your VOREXNET block, e.g. `score AS INTEGER`."}},
     {Report::players_set_on_client, "PLAYERS() assignment", "Local-client interpreters can't mutate PLAYERS(n).<field> — PLAYER DATA is server-authoritative", {"Move the assignment to the server side, or fire an EVENT SERVER from the client."}},
     {Report::players_field_unknown, "PLAYERS() assignment", "\"{0}\" is not declared in the VOREXNET PLAYER DATA block, or slot {1} doesn't exist", {"Add the field to the PLAYER DATA section of your VOREXNET block, and check the slot is currently connected (PLAYERS(n).CONNECTED)."}},
-    {Report::players_set_by_other, "PLAYERS() assignment", "Player-server interpreter (slot {0}) can't write to PLAYERS({1}) — only the host may mutate other players' PLAYER DATA", {"Use ME.<field> for your own PLAYER DATA, or move the cross-player write to a CALL HOST handler so the host performs it."}},
-    {Report::host_set_by_other, "HOST assignment", "Only the headless host (slot 0, server-side) may mutate HOST.<field>", {"Wrap the assignment in `IF ME.ISHOST THEN ... END IF`, or fire an EVENT HOST from a client / player-server and have the host's handler do the write."}},
+    {Report::players_set_by_other, "PLAYERS() assignment", "Player-server interpreter (slot {0}) can't write to PLAYERS({1}) — only the host may mutate other players' PLAYER DATA", {ask_the_host}},
+    {Report::host_set_by_other, "HOST assignment", "Only the headless host (slot 0, server-side) may mutate HOST.<field>", {ask_the_host}},
     {Report::host_field_unknown, "HOST assignment", "\"{0}\" is not declared in the VOREXNET HOST DATA block", {"Add the field to the HOST DATA section of your VOREXNET block, e.g. `gameMode$ AS STRING`."}},
     {Report::event_sync_target, "EVENT", "SYNC dispatch is not supported for this event target ({0}) — only WITH PLAYER n SYNC and WITH CLIENT SYNC produce sync events", {"This is a build-pipeline bug; SYNC should reach only ServerSlot or ClientsAuto via the WITH hoist. Report it."}},
-    {Report::event_from_server, "EVENT", "EVENT SERVER (no slot) / EVENT HOST can only be fired from a local-client interpreter", {"This branch is running on the server side. Use `EVENT SERVER n` to target a specific player-server, `EVENT SERVERS` to broadcast, or just call the SUB directly for in-process dispatch."}},
-    {Report::with_player_sync_self, "WITH PLAYER n SYNC", "WITH PLAYER n SYNC is host-only — a player-server can't SYNC-target itself without deadlocking its own pattern-tick", {"Use WITH PLAYER n SEND (async) for own-slot dispatch from a player-server, or move the SYNC call up to the host (e.g., via EVENT HOST + a CALL HOST handler that does WITH PLAYER n SYNC)."}},
-    {Report::event_server_other_slot, "EVENT SERVER n", "Player-server interpreter (slot {0}) can't EVENT SERVER {1} — only the host may target other slots", {"Use EVENT HOST and let a CALL HOST handler dispatch on your behalf, or use EVENT SERVER (no slot) from a client to target your own player-server."}},
-    {Report::event_servers_host_only, "EVENT SERVERS", "EVENT SERVERS is host-only — only slot 0 may broadcast to every player-server", {"From a client or player-server, fire EVENT HOST and have a CALL HOST handler do `EVENT SERVERS` itself."}},
-    {Report::event_servers_room_host_only, "EVENT SERVERS ROOM", "EVENT SERVERS ROOM is host-only", {"From a client or player-server, fire EVENT HOST and have a CALL HOST handler do `EVENT SERVERS ROOM ...` itself."}},
-    {Report::event_client_other_slot, "EVENT CLIENT n", "Player-server interpreter (slot {0}) can't EVENT CLIENT {1} — only the host may target other slots' clients", {"Use EVENT HOST and let a CALL HOST handler do the cross-slot dispatch."}},
-    {Report::event_clients_host_only, "EVENT CLIENTS", "EVENT CLIENTS is host-only — only slot 0 may broadcast to every connected client", {"From a client or player-server, fire EVENT HOST and have a CALL HOST handler do `EVENT CLIENTS` itself."}},
-    {Report::event_clients_room_host_only, "EVENT CLIENTS ROOM", "EVENT CLIENTS ROOM is host-only", {"From a client or player-server, fire EVENT HOST and have a CALL HOST handler do `EVENT CLIENTS ROOM ...` itself."}},
+    {Report::event_from_server, "EVENT", "EVENT SERVER (no slot) / EVENT HOST can only be fired from a local-client interpreter", {"The host calls its SUB itself, or fires EVENT SERVERS to reach every player's program. A player's program asks the host by a field of its own PLAYER DATA: it sets `wish` in ME, say, and the host's loop finds that in PLAYERS."}},
+    {Report::with_player_sync_self, "WITH PLAYER n SYNC", "WITH PLAYER n SYNC is host-only — a player-server can't SYNC-target itself without deadlocking its own pattern-tick", {"This program is that player's own: run the statements without WITH PLAYER."}},
+    {Report::event_server_other_slot, "EVENT SERVER n", "Player-server interpreter (slot {0}) can't EVENT SERVER {1} — only the host may target other slots", {ask_the_host}},
+    {Report::event_servers_host_only, "EVENT SERVERS", "EVENT SERVERS is host-only — only slot 0 may broadcast to every player-server", {ask_the_host}},
+    {Report::event_servers_room_host_only, "EVENT SERVERS ROOM", "EVENT SERVERS ROOM is host-only", {ask_the_host}},
+    {Report::event_client_other_slot, "EVENT CLIENT n", "Player-server interpreter (slot {0}) can't EVENT CLIENT {1} — only the host may target other slots' clients", {ask_the_host}},
+    {Report::event_clients_host_only, "EVENT CLIENTS", "EVENT CLIENTS is host-only — only slot 0 may broadcast to every connected client", {"For the program's own player, use EVENT CLIENT with the slot in ME. To reach everybody, ask the host by a field of your PLAYER DATA: set `wish` in ME, say, and the host's loop finds that in PLAYERS and fires the event."}},
+    {Report::event_clients_room_host_only, "EVENT CLIENTS ROOM", "EVENT CLIENTS ROOM is host-only", {ask_the_host}},
     {Report::with_client_sync_host, "WITH CLIENT SYNC", "WITH CLIENT SYNC is illegal on the host — broadcast-and-wait-for-all has no coherent ack semantic", {"Use WITH CLIENT SEND (async) for host-side broadcasts. If you need confirmation from every client, fire async and have each client write a PLAYER DATA flag the host polls."}},
     {Report::with_client_no_slot, "WITH CLIENT", "player-server interpreter has no slot assigned — can't route WITH CLIENT to own client"},
     {Report::event_argument, "EVENT", "'{0}' argument #{1}: {2}", {"EVENT CLIENT* args accept Integer, Float, String, Coordinate, Mutation, Array (1D), and Object of those types."}},
-    {Report::event_slot_kind, "*", "slot must be a numeric (0..255), got {0}", {"Pass a slot number, e.g. EVENT CLIENT 2 \"Toast\" — see PLAYERS.COUNT for the upper bound."}},
+    {Report::event_slot_kind, "*", "slot must be a numeric (0..255), got {0}", {"Pass a slot number, e.g. EVENT CLIENT 2 \"Toast\"."}},
     {Report::event_slot_range, "*", "slot {0} is out of range (0..255)"},
     {Report::room_set_on_client, "SET ROOM", "SET ROOM can only be called from a player-server interpreter (or in single-player)", {"Wrap this in `IF ME.ISSERVER AND NOT ME.ISHOST THEN ... END IF` for multiplayer. The room move is an authoritative state change — the local-client interpreter would just stomp it."}},
     {Report::room_set_on_host, "SET ROOM", "SET ROOM is not legal on the host (slot 0)", {"The host is omnipresent across rooms. Author per-room sprites with `SET SPRITE n SYNC(\"RoomName\")` instead of trying to put the host in a room."}},
@@ -230,7 +235,7 @@ constexpr Row rows[] = {
     {Report::handle_in_use, "OPEN", "Handle #{0} is already open as {1}", {"Files, DATA blocks and databases share one handle space, so a number can only be one thing at a time. CLOSE it first, or use a different number."}},
     {Report::read_end_of_file, "READ", "End of file"},
     // declarations
-    {Report::array_lower_bound, "*", "array '{0}' uses a lower bound of {1} — Vorex BASIC arrays are zero-based, so the lower bound must be 0", {"Use DIM arr(N) for N elements indexed 0..N-1, or be explicit with DIM arr(0 TO N). Non-zero lower bounds (e.g. `1 TO 5`) are not supported."}},
+    {Report::array_lower_bound, "*", "array '{0}' uses a lower bound of {1} — Vorex BASIC arrays are zero-based, so the lower bound must be 0", {"Use DIM arr(N) AS INTEGER for N elements indexed 0..N-1, or be explicit with DIM arr(0 TO N-1) AS INTEGER. Non-zero lower bounds (e.g. `1 TO 5`) are not supported."}},
     {Report::dim_type_unknown, "DIM", "'{0}' is not a known type — '{0}' is not a built-in type and no `TYPE {0} ... END TYPE` is declared above this DIM", {"Declare the type with `TYPE name ... END TYPE` before using it in DIM, or use a built-in type (INTEGER, FLOAT, STRING, BOOLEAN, OBJECT, COORDINATE, MUTATION). Types must be defined before use, like SUBs."}},
     {Report::field_type_unknown, "TYPE", "field '{0}' is declared AS '{1}', which is not a known type — '{1}' is not a built-in type and no `TYPE {1} ... END TYPE` was declared before this instance was created", {"Declare the field's type with `TYPE name ... END TYPE`, or use a built-in type (INTEGER, FLOAT, STRING, BOOLEAN, OBJECT, COORDINATE, MUTATION)."}},
     {Report::redim_refused, "REDIM", "cannot resize array '{0}': {1}", {"REDIM may change each dimension's size but not the number of dimensions, and cannot resize a sliced array view."}},

@@ -84,7 +84,9 @@ inline constexpr OpParam shader_options[] = {
     {"clear_shader", K::TrueFalse, "Remove its shader (`SHADER NONE`)."},
 };
 inline constexpr OpParam sync_options[] = {
-    {"sync", K::TrueFalse, "Multiplayer: broadcast it to every player when on (`SYNC`), or stop when off (`NOSYNC`)."},
+    {"sync", K::TrueFalse,
+     "Multiplayer: players in every room see it move when on (`SYNC`). Off (`NOSYNC`), others see it where statements "
+     "put it. In a room's block, leave it out: it would take it out of the room."},
     {"sync_room", K::Text, R"(Multiplayer: broadcast it only within this room (`SYNC("room")`).)"},
 };
 

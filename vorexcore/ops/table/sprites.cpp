@@ -49,8 +49,8 @@ constexpr auto set_sprite_takes = joined<OpParam>(
      {"pin_target", K::Coordinate, "Pull its position toward `(x, y)` each tick (`PIN TARGET`)."},
      {"pin_mix", K::Number, "How strongly, 0-1 (`MIX`)."},
      {"clear_pin", K::TrueFalse, "Remove its pin (`PIN NONE`)."},
-     {"limit_x", K::Range, "Clamp its x to `min ... max` (`LIMIT X`)."},
-     {"limit_y", K::Range, "Clamp its y to `min ... max` (`LIMIT Y`)."},
+     {"limit_x", K::Range, "Clamp its x to `min ... max`, in a call of its own (`LIMIT X`)."},
+     {"limit_y", K::Range, "Clamp its y to `min ... max`, in a call of its own (`LIMIT Y`)."},
      {"limit_axis", K::Text, R"(Lock it to sliding along "x" or "y" (`LIMIT AXIS`).)", OPTIONAL, axes},
      {"clear_limit", K::TrueFalse, "Remove its limit (`LIMIT NONE`)."}});
 constexpr Refusal set_sprite_refuses[] = {
