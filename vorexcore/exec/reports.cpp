@@ -13,8 +13,8 @@ struct Row {
 
 /// Only the host reaches all programs. Whatever else a player's program on the server tried would throw its player out.
 constexpr std::string_view ask_the_host =
-    "A player's program asks the host by a field of its own PLAYER DATA: it sets `wish` in ME, say, and the host's loop "
-    "finds that in PLAYERS and does the rest.";
+    "A player's program asks the host by a field of its own PLAYER DATA: it sets `wish` in ME, say, and the host's "
+    "loop finds that in PLAYERS and does the rest.";
 
 // clang-format off
 constexpr Row rows[] = {

@@ -107,7 +107,8 @@ constexpr OpParam setfont_takes[] = {
 };
 
 constexpr OpSpec rows[] = {
-    {{"loadimg", "Load an image file under a name, optionally as a spritesheet. In multiplayer each program loads its own.",
+    {{"loadimg",
+      "Load an image file under a name, optionally as a spritesheet. In multiplayer each program loads its own.",
       loadimg_takes, 2, loadimg_refuses},
      "LOADIMG",
      "Resources",
