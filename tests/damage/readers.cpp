@@ -1,9 +1,4 @@
-// Whatever reads what others made takes damaged input without a crash, a hang or a sanitizer's report.
-#include <gtest/gtest.h>
-
-#include <ostream>
-#include <string>
-#include <vector>
+#include "tests/damage/readers.h"
 
 #include "tests/media/font.h"
 #include "tests/media/pictures.h"
@@ -28,7 +23,6 @@ namespace vorex {
 namespace {
 
 namespace fs = std::filesystem;
-using Inputs = std::vector<std::string>;
 
 std::string project_file(const std::string& path) { return file_content(source_folder() + "/" + path); }
 
@@ -157,16 +151,7 @@ bool read_signature(std::string input, const fs::path&) {
     return bool(verify_stripe_signature(input, "body", "secret", 1000));
 }
 
-struct Reader {
-    const char* name;
-    Inputs (*good)();
-    std::string_view bytes;
-    bool (*read)(std::string input, const fs::path& scratch);  // false: refused
-    int tries;
-    friend void PrintTo(const Reader& reader, std::ostream* out) { *out << reader.name; }
-};
-
-const Reader readers[] = {
+const Reader rows[] = {
     {"WebSocketFrames", frames, Damage::any_byte, read_frames, 20'000},
     {"Archives", archives, Damage::any_byte, read_archive, 1'500},
     {"Maps", maps, Damage::json, read_map, 3'000},
@@ -181,24 +166,8 @@ const Reader readers[] = {
     {"VorexBasic", basic_programs, Damage::source, read_basic, 3'000},
 };
 
-class DamagedInput : public testing::TestWithParam<Reader> {};
-
-TEST_P(DamagedInput, IsReadOrRefused) {
-    const Reader& reader = GetParam();
-    const ScratchFolder scratch;
-    const Inputs good = reader.good();
-    ASSERT_TRUE(reader.read(good.front(), scratch)) << "damage to what is refused anyway shows nothing";
-
-    Damage damage;
-    int refused = 0;
-    for (int left = damaged_inputs(reader.tries); left; --left) {
-        const std::string& seed = damage.pick(good);
-        refused += !reader.read(damage.of(seed, damage.pick(good), reader.bytes), scratch);
-    }
-    EXPECT_GT(refused, 0);
-}
-
-INSTANTIATE_TEST_SUITE_P(Readers, DamagedInput, testing::ValuesIn(readers));
-
 }  // namespace
+
+const std::span<const Reader> readers = rows;
+
 }  // namespace vorex
