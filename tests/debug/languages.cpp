@@ -128,6 +128,8 @@ TEST_P(Debugging, Steps) {
     EXPECT_EQ(editor.run("step_into"), language.at("step", 2));
     EXPECT_EQ(editor.run("step_over"), language.at("step", 3));
     EXPECT_EQ(editor.run("step_out"), language.at("step", 8));
+    editor.run("step_into"), editor.run("step_over");
+    EXPECT_EQ(editor.run("step_over"), language.at("step", 9)) << "the last line of a call leads to its caller";
     EXPECT_EQ(editor.finish(), 0);
 }
 

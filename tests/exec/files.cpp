@@ -71,7 +71,12 @@ TEST_F(FilesTest, OpenFilesAreSavedWhenTheProgramEnds) {
     ASSERT_TRUE(program.files->write_line(1, "7"));
     save("untouched.txt", "stays");
     ASSERT_TRUE(program.files->open(2, "untouched.txt", FileMode::Output, *program.loader));
+    save("taken", "a file, so no folder can have its name");
+    ASSERT_TRUE(program.files->open(3, "taken/x.txt", FileMode::Output, *program.loader));
+    ASSERT_TRUE(program.files->write_line(3, "lost"));
+    testing::internal::CaptureStderr();
     program.end();
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Cannot save 'taken/x.txt': "));
     EXPECT_EQ(load("score.txt"), "7");
     EXPECT_EQ(load("untouched.txt"), "stays") << "nothing was written to it";
 }

@@ -30,6 +30,10 @@ TEST(JavaScript, endsWhenNothingIsOpen) {
         clearInterval(setInterval(() => {}, 1e9));)js"),
               "");
     EXPECT_EQ(game.file("out.txt"), "last");
+
+    TestGame cleared;
+    EXPECT_EQ(cleared.play("main.js", "const t = setTimeout(() => {}, 1e9); setTimeout(() => clearTimeout(t), 5);"),
+              "");
 }
 
 TEST(JavaScript, printsAsBasicDoes) {

@@ -171,6 +171,11 @@ TEST(Input, TellsWhatThePlayerDoes) {
     EXPECT_EQ(input.take_wheel(InputState::Wheel::vertical), 0);
 
     input.apply(E::GamepadButton{200, 3, true});
+    input.apply(E::GamepadConnected{0});
+    input.apply(E::GamepadButton{0, 3, true});
+    EXPECT_TRUE(input.gamepad(0).holds(3));
+    input.apply(E::GamepadDisconnected{0});
+    EXPECT_FALSE(input.gamepad(0).holds(3)) << "nobody can let go of an unplugged gamepad's buttons";
     for (int i = 0; i < 1000; ++i) input.apply(E::KeyDown{"key" + std::to_string(i), 0, 0});
     EXPECT_FALSE(input.key_down("KEY999")) << "a client can't make the server keep any number of keys";
 }

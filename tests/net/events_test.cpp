@@ -150,6 +150,33 @@ TEST(Handlers, ofTheHostRunThereAtOnceAndForSignals) {
     EXPECT_EQ(party.client(1).until("Other"), "Other()");
 }
 
+TEST(Handlers, areReachedAfterManyEventsThatHadNone) {
+    Party party("SUB Meet()\nEVENT CLIENTS \"Met\"\nEND SUB", {"CALL EVENT Meet() AS \"meet\""});
+    party.join("Ann");
+    party.run(0, 0);
+    party.heard(1);
+    for (int i = 0; i < 100; ++i) party.client(1).player->received({.name = "nobody's", .target = 1}, "");
+    party.client(1).player->received({.name = "meet", .target = 1}, "");
+    EXPECT_EQ(party.client(1).until("Met"), "Met()");
+}
+
+TEST(Handlers, ofANewcomerDontWaitBehindTheFloodOfWhoHadTheSlot) {
+    Party party(
+        "open = FALSE\nSUB Wait()\nEVENT CLIENT 2 \"Began\"\nWHILE NOT open\nDELAY 1\nWEND\nEND SUB\n"
+        "SUB Greet()\nEVENT CLIENT 2 \"Greeted\"\nEND SUB",
+        {"CALL EVENT Wait() AS \"wait\"\nCALL EVENT Greet() AS \"greet\"", "open = TRUE"});
+    party.join("Ann"), party.join("Bob"), party.join("Cem");
+    party.run(0, 0);
+    for (std::size_t i = 0; i < SlotQueue::most_running + 100; ++i)
+        party.client(1).player->received({.name = "wait", .target = 1}, "");
+    for (std::size_t i = 0; i < SlotQueue::most_running; ++i) party.client(2).until("Began");
+    party.client(1).player->left();
+    ASSERT_EQ(party.join("Dan"), 1);
+    party.client(1).player->received({.name = "greet", .target = 1}, "");
+    party.run(0, 1);
+    EXPECT_EQ(party.client(2).until("Greeted"), "player_left 1; player_joined 1; Greeted()");
+}
+
 TEST(SlotQueue, letsNoClientCrowdOutTheOthers) {
     SlotQueue queue;
     const auto next = [&] {

@@ -42,6 +42,11 @@ save(vorex.spritex(9)))lua"},
 vorex.enable_sprite(9); vorex.move_sprite(9, (1, 1))
 with vorex.scene("s"): vorex.move_sprite(9, (5, 5))
 save(int(vorex.spritex(9))))"}}},
+    {"more databases than there are handles, one after the other",
+     "300",
+     {{"JavaScript", "let n = 0; while (n < 300) vorex.open_database('r.db', 'rw').close(), n++;\nsave(n);"},
+      {"Luau", "local n = 0\nwhile n < 300 do vorex.open_database('r.db', 'rw'):close() n += 1 end\nsave(n)"},
+      {"Python", "n = 0\nwhile n < 300: vorex.open_database('r.db', 'rw').close(); n += 1\nsave(n)"}}},
     {"SQL with an empty column",
      "1 ann -1",
      {{"JavaScript", R"js(

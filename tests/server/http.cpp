@@ -16,6 +16,8 @@
 namespace vorex {
 namespace {
 
+using namespace std::chrono_literals;
+
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -295,6 +297,28 @@ TEST(Http, servesTheWebPlayersFolder) {
     EXPECT_THAT(answer_to(published, simple("GET", "/pkg?token=a")), HasSubstr("location: /arena/pkg/?token=a\r\n"));
 }
 
+TEST(Http, givesAClientThatReadsSlowlyAllOfALargeFile) {
+    constexpr std::size_t size = 64 << 20;  // far more than the sockets hold
+    constexpr auto patience = 1s;
+    const ScratchFolder folder;
+    put_file(folder / "large", "");
+    std::filesystem::resize_file(folder / "large", size);
+    TestServer server(routes);
+    server.state.options.player_dir = folder;
+    server.listener = *Listener::open(server.router, "127.0.0.1:0", patience);
+
+    Client client(server);
+    client.send(simple("GET", "/large")).read_until("\r\n\r\n");
+    std::size_t got = 0;
+    for (const auto begun = std::chrono::steady_clock::now();
+         std::chrono::steady_clock::now() < begun + 3 * patience;) {
+        got += client.read(256 << 10).size();
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_LT(got, size / 2) << "this was no slow client";
+    EXPECT_EQ(got + client.read_all().size(), size);
+}
+
 TEST(Http, findsTheBasePathInThePublicUrl) {
     const std::pair<const char*, const char*> cases[] = {
         {"https://a.example/arena/", "/arena"},
@@ -452,7 +476,6 @@ TEST(Http, trustsNoAnnouncedSizeAndNoTarget) {
 }
 
 TEST(Http, givesABodyOneDeadline) {
-    using namespace std::chrono_literals;
     TestServer server(routes);
     server.listener = *Listener::open(server.router, "127.0.0.1:0", 200ms);
     Client slow(server);

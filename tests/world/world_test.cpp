@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "tests/world/game.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -352,6 +353,35 @@ TEST_F(World, ARigComesBackOntoAnotherSprite) {
     EXPECT_EQ(state(arm).pin->target, (Place{10, 0}));
     const StepResult step = world.step();
     EXPECT_THAT(heard(step, 4, ""), testing::SizeIs(3));
+}
+
+TEST_F(World, EveryFieldOfARigIsSavedAndRead) {
+    sprite(1), sprite(2, 5, 6, "arm"), sprite(3);
+    world.set_parent(0, 2, 1, true), world.set_parent(0, 3, 2, false);
+    set(2, [](SpriteState& state) {
+        state.image = "ARM", state.frame = 1, state.bbox = {0, 0, 0.5, 0.5};
+        state.scale_x = 2, state.flip_x = state.visible = true, state.solidity = Solidity::SOLID;
+        state.alpha = 0.5, state.rotation = 30, state.origin_x = 0.5, state.rotate_origin.x = 0.25;
+        state.elevation = 7, state.layer = 3;
+    });
+    world.set_ik(0, 2, {}, SpriteIk{}.settings), world.set_pin(0, 2, {}, SpritePin{}.settings);
+    world.set_limit(0, 2, LimitConstraint{.x_range = {{0, 9}}, .y_range = {{0, 9}}, .axis_lock_x = true});
+    behave(2, {velocity(0, 0)}, "wave");
+    world.pattern_define(0, "march", {}, {{PatternRunStep::WaitFor{"never"}}}, true);
+    world.set_pattern(0, 2, "march", {});
+
+    const RigFile file = std::get<RigFile>(world.save_rig(1));
+    const RigNode &arm = file.root->children.at(0), nothing{};
+    for (const record::Field& field : RigNode::table.fields) {
+        const auto text = [&](const RigNode& node) {
+            std::string out;
+            record::write_json(out, *field.type, field.in(&node));
+            return out;
+        };
+        EXPECT_NE(text(arm), text(nothing)) << field.key << " isn't saved, or this test doesn't set it";
+    }
+    world.load_rig(0, {.tree = Rig::Tree{50, *file.root}});
+    EXPECT_EQ(record::to_json(std::get<RigFile>(world.save_rig(50))), record::to_json(file));
 }
 
 TEST_F(World, ShapesMovePointByPoint) {
