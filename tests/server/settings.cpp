@@ -18,7 +18,8 @@ struct SettingsTest : testing::Test {
 
 TEST_F(SettingsTest, AreCheckedBeforeTheyAreStored) {
     const struct {
-        const char *key, *value, *fault;
+        SettingName key;
+        const char *value, *fault;
     } cases[] = {
         {"jwt.issuer", " \n", "issuer cannot be empty"},
         {"jwt.secret", "", "JWT secret cannot be empty"},
@@ -36,17 +37,17 @@ TEST_F(SettingsTest, AreCheckedBeforeTheyAreStored) {
     };
     for (auto& [key, value, fault] : cases) {
         const auto done = settings.set(key, value);
-        EXPECT_THAT(done ? "" : done.error(), StartsWith(fault)) << key << value;
+        EXPECT_THAT(done ? "" : done.error(), StartsWith(fault)) << std::string_view(key) << value;
         EXPECT_EQ(settings.text(key), std::nullopt);
     }
-    const std::pair<const char*, const char*> good[] = {{"jwt.secret", "AAAAAAAAAAAAAAAAAAAAAA=="},
-                                                        {"server.bind_addr", "[::1]:80"},
-                                                        {"server.bind_addr", ":0"},
-                                                        {"server.max_players", "64"},
-                                                        {"stripe.secret_key", "sk_live_x"},
-                                                        {"stripe.webhook_secret", "whsec_x"}};
+    const SettingValue good[] = {{"jwt.secret", "AAAAAAAAAAAAAAAAAAAAAA=="},
+                                 {"server.bind_addr", "[::1]:80"},
+                                 {"server.bind_addr", ":0"},
+                                 {"server.max_players", "64"},
+                                 {"stripe.secret_key", "sk_live_x"},
+                                 {"stripe.webhook_secret", "whsec_x"}};
     for (auto& [key, value] : good) {
-        EXPECT_TRUE(settings.set(key, std::string(" ") + value + "\n"));
+        EXPECT_TRUE(settings.set(key, " " + value + "\n"));
         EXPECT_EQ(settings.text(key), value);
     }
 }
@@ -54,8 +55,8 @@ TEST_F(SettingsTest, AreCheckedBeforeTheyAreStored) {
 // Databases are also written by hand and by older releases.
 TEST_F(SettingsTest, CountAsUnsetWhenTheyMakeNoSense) {
     for (const auto value : {"", "0", "-5", "many", "4294967296"}) {
-        EXPECT_TRUE(store->setting_set("key", value));
-        EXPECT_EQ(settings.number<std::uint32_t>("key"), std::nullopt) << value;
+        EXPECT_TRUE(store->setting_set("bandwidth.cap_hours", value));
+        EXPECT_EQ(settings.number<std::uint32_t>("bandwidth.cap_hours"), std::nullopt) << value;
     }
     for (auto& [value, enabled] : {std::pair("TRUE", true), {"1", true}, {"0", false}, {"yes", false}, {"", false}}) {
         EXPECT_TRUE(store->setting_set("local_auth.enabled", value));

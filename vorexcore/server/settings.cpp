@@ -2,8 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
+#include "vorexcore/value/value.h"
 #include "vorexcore/vorexnet_db/passwords.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
@@ -63,7 +62,10 @@ Result<> stripe_webhook_secret(std::string_view value) {
                     beginning(value))};
 }
 
-constexpr std::pair<std::string_view, Check> checks[] = {
+constexpr struct {
+    SettingName name;
+    Check check;
+} checks[] = {
     {"jwt.secret", jwt_secret},
     {"jwt.issuer",
      [](auto value) -> Result<> { return value.empty() ? Failure{"issuer cannot be empty"} : Result<>(); }},
@@ -75,18 +77,12 @@ constexpr std::pair<std::string_view, Check> checks[] = {
     {"stripe.webhook_secret", stripe_webhook_secret},
 };
 
-/// The fewest digits that read back the same, never with an exponent.
-std::string plain(double number) {
-    char text[400];
-    return {text, std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr};
-}
-
 }  // namespace
 
 Result<> check_settings(const SettingValues& values) {
-    for (const auto& [key, value] : values)
+    for (const auto& [name, value] : values)
         for (const auto& [checked, check] : checks)
-            if (checked == key) TRY(check(trim(value)));
+            if (std::string_view(checked) == name) TRY(check(trim(value)));
     return {};
 }
 
@@ -97,9 +93,9 @@ Result<std::string> hash_admin_password(std::string_view password) {
     return hash_password(password);
 }
 
-std::optional<std::string> Settings::text(std::string_view key) const {
+std::optional<std::string> Settings::text(SettingName name) const {
     if (!reading) return std::nullopt;  // a store that is away takes its time over each question
-    auto value = store.setting_get(key);
+    auto value = store.setting_get(name);
     if (!value) reading = Failure{value.error()};
     return value && *value && !(*value)->empty() ? std::move(*value) : std::nullopt;
 }
@@ -112,17 +108,17 @@ bool Settings::local_auth_enabled() const {
 Result<> Settings::set_all(const SettingValues& values) {
     TRY(check_settings(values));
     return store.together([&]() -> Result<> {
-        for (const auto& [key, value] : values) TRY(store.setting_set(key, trim(value)));
+        for (const auto& [name, value] : values) TRY(store.setting_set(name, trim(value)));
         return {};
     });
 }
 
-Result<> Settings::set_or_delete(std::string_view key, const std::optional<std::string>& value) {
-    return value ? store.setting_set(key, *value) : store.setting_delete(key);
+Result<> Settings::set_or_delete(SettingName name, const std::optional<std::string>& value) {
+    return value ? store.setting_set(name, *value) : store.setting_delete(name);
 }
 
 Result<> Settings::set_bandwidth_cap(std::optional<double> gb, std::optional<std::uint32_t> hours) {
-    const auto cap = gb && *gb > 0 ? std::optional(plain(*gb)) : std::nullopt;
+    const auto cap = gb && *gb > 0 ? std::optional(display(*gb)) : std::nullopt;
     const auto window = hours && *hours ? std::optional(std::to_string(*hours)) : std::nullopt;
     return store.together([&]() -> Result<> {
         TRY(set_or_delete("bandwidth.cap_gb", cap).in("db write cap_gb: "));

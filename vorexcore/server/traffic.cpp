@@ -4,12 +4,12 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
 #include <limits>
 
+#include "vorexcore/value/value.h"
 #include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
 #include "vorexerror/unix_time.h"
@@ -78,11 +78,8 @@ const char* BandwidthCap::source_name() const {
 
 std::string BandwidthCap::log_line() const {
     if (!cap_gb) return "Bandwidth cap: unset (no enforcement)";
-    // The shortest digits that read back the same, without an exponent.
-    char digits[400];
-    const auto end = std::to_chars(digits, std::end(digits), *cap_gb, std::chars_format::fixed).ptr;
     return fmt::format(
-        "Bandwidth cap: {} GB / {} h ({})", std::string_view(digits, end - digits), window_hours,
+        "Bandwidth cap: {} GB / {} h ({})", display(*cap_gb), window_hours,
         source == BandwidthCapSource::Cli ? "CLI/env — UI cannot override" : "DB — editable from settings UI");
 }
 

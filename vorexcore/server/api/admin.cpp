@@ -21,7 +21,7 @@ namespace {
 
 /// Empty before the setup. What the store says of its fault is not for strangers.
 std::string stored_hash(ServerState& state) {
-    const auto hash = state.store->setting_get("admin.password_hash");
+    const auto hash = state.store->setting_get(SettingName("admin.password_hash"));
     if (hash) return hash->value_or("");
     warn("[HTTP] The admin password can't be read: {}", hash.error());
     throw HttpError(500, "The settings can't be read.");

@@ -135,7 +135,9 @@ Response get_stripe_settings(ServerState& state, const Request&) {
 }
 
 struct StripeSecret {
-    std::string_view name, member, key, option, variable;
+    std::string_view name, member;
+    SettingName setting;
+    std::string_view option, variable;
     std::optional<std::string> ServerConfig::*at_start;
 };
 constexpr StripeSecret stripe_secrets[] = {
@@ -158,8 +160,8 @@ Response set_stripe_settings(ServerState& state, const Request& request) {
                                              "unset {}) to allow UI rotation.",
                                              secret.name, secret.option, secret.variable));
         if (given)
-            values.emplace_back(secret.key, *given);
-        else if (!is_locked && !settings.text(secret.key))
+            values.push_back({secret.setting, *given});
+        else if (!is_locked && !settings.text(secret.setting))
             missing = secret.name;
     }
     if (!values.empty()) {
@@ -178,7 +180,7 @@ Response set_stripe_settings(ServerState& state, const Request& request) {
 Response remove_stripe_settings(ServerState& state, const Request&) {
     const std::lock_guard lock(state.settings_lock);
     or_refuse(500, state.store->together([&]() -> Result<> {
-        for (const StripeSecret& secret : stripe_secrets) TRY(state.store->setting_delete(secret.key));
+        for (const StripeSecret& secret : stripe_secrets) TRY(state.store->setting_delete(secret.setting));
         return {};
     }));
     return ok_response();

@@ -8,8 +8,8 @@ namespace vorex {
 static Result<std::shared_ptr<const JwtSettings>> read_token_settings(const ServerState& state) {
     const Settings settings(*state.store);
     const ServerConfig& options = state.options;
-    const auto chosen = [&](const std::optional<std::string>& given, std::string_view key, const char* usual) {
-        return given && !state.token_policy_saved ? *given : settings.text(key).value_or(usual);
+    const auto chosen = [&](const std::optional<std::string>& given, SettingName name, const char* usual) {
+        return given && !state.token_policy_saved ? *given : settings.text(name).value_or(usual);
     };
     auto tokens = std::make_shared<JwtSettings>();
     tokens->secret = options.jwt_secret ? *options.jwt_secret : settings.text("jwt.secret").value_or("");

@@ -187,8 +187,8 @@ Result<ServerDatabase> open_database(const ServerConfig& config) {
 }
 
 ServerLimits limits_in_force(const ServerConfig& config, const Settings& settings) {
-    const auto bytes = [&](std::optional<std::uint32_t> given, std::string_view key) -> std::optional<std::uint64_t> {
-        if (!given) given = settings.number<std::uint32_t>(key);
+    const auto bytes = [&](std::optional<std::uint32_t> given, SettingName name) -> std::optional<std::uint64_t> {
+        if (!given) given = settings.number<std::uint32_t>(name);
         return given ? std::optional(std::uint64_t(*given) << 20) : std::nullopt;
     };
     const auto stored = config.addr ? std::nullopt : settings.text("server.bind_addr");
@@ -287,7 +287,7 @@ BandwidthCap restore_traffic(const ServerConfig& config, const Settings& setting
 Result<> guard_admin_pages(ServerState& state) {
     // A store that can't be read must not look like a new one, whose pages are open to everybody.
     const auto completed =
-        TRY(state.store->setting_get("setup.completed_at").in("Error: the settings can't be read: "));
+        TRY(state.store->setting_get(SettingName("setup.completed_at")).in("Error: the settings can't be read: "));
     state.setup_completed = completed && !completed->empty();
     renew_admin_session(state);
     return {};
