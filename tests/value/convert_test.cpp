@@ -123,20 +123,6 @@ TEST(DebuggerTexts, TellKindsApart) {
     EXPECT_EQ(number_text(1e19), "9223372036854775807");
 }
 
-TEST(DebuggerViews, UnfoldWithinABudget) {
-    const auto view = debug_variable_view("A", make_array(std::vector<GameValue>(300, 1), {3, 100}), "global");
-    ASSERT_EQ(view.children.size(), 200);
-    EXPECT_EQ(view.children[199].name, "(1, 99)");
-
-    const auto object = debug_variable_view(
-        "O", make_object({{"b", coordinate({1, 2, 3, 4, 5})}, {"a", make_list({make_list({make_list({1})})})}}), "");
-    ASSERT_EQ(object.children.size(), 2);
-    EXPECT_EQ(object.children[0].name, ".a");
-    EXPECT_EQ(object.children[1].children[4].name, "[4]");
-    EXPECT_EQ(object.children[1].children[3].name, "W");
-    EXPECT_TRUE(object.children[0].children[0].children[0].children.empty());  // three levels are enough
-}
-
 TEST(Letters, AreCountedAsCharacters) {
     std::string text;
     for (std::size_t count = 0; count < 3000; ++count) {

@@ -32,7 +32,6 @@ struct TokenizedLine {
 class LineTokenizer {
 public:
     TokenizedLine read(std::string_view line);
-    bool inside_text() const { return text_open; }
 
 private:
     std::size_t end_of_text(std::string_view line, std::size_t from);

@@ -10,6 +10,7 @@
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex::script {
 namespace {
@@ -18,11 +19,6 @@ using ops::ParamKind;
 
 constexpr std::string_view function_class = "script function";
 constexpr std::size_t bytes_an_element = sizeof(GameValue);
-
-bool is_utf8(std::string_view bytes) {
-    const auto is_ascii = [](char byte) { return static_cast<unsigned char>(byte) < 0x80; };
-    return std::ranges::all_of(bytes, is_ascii) || valid_utf8(bytes) == bytes;
-}
 
 Expected element_of(const Expected& list) {
     if (list.kind == ParamKind::Vector || list.kind == ParamKind::PointsOrMutation) return {ParamKind::Coordinate};
@@ -58,7 +54,7 @@ GameValue Intake::text(std::string_view bytes, Expected expected) {
     // A list may hold one long text a million times, and each would be copied.
     if (!count(bytes.size() > MAX_TEXT_BYTES ? MAX_ARRAY_ELEMENTS + 1 : bytes.size() / bytes_an_element))
         return GameValue::unset();
-    return expected.form == Expected::bytes || is_utf8(bytes) ? GameValue(bytes) : refuse_text();
+    return expected.form == Expected::bytes || record::is_utf8(bytes) ? GameValue(bytes) : refuse_text();
 }
 
 GameValue Intake::function(const std::string& name, Expected expected) {
@@ -178,7 +174,7 @@ Intake::Record::Record(Intake& intake) : intake(intake) { intake.enter(); }
 void Intake::Record::add(std::string_view key, GameValue value) {
     constexpr std::size_t field_size = 4;
     intake.last_list = nullptr;
-    if (!is_utf8(key)) intake.refuse_text();
+    if (!record::is_utf8(key)) intake.refuse_text();
     if (intake.count(field_size + key.size() / bytes_an_element) && value.is_set())
         record.as<Object>().set(key, std::move(value));
 }

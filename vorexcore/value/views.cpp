@@ -98,52 +98,8 @@ private:
     std::size_t in_all = 0;
 };
 
-/// Calls `part` with the label and the value of each part until it returns false.
-template <class Part>
-void each_part(const GameValue& value, Part part) {
-    if (const auto* array = value.get_if<Array>()) {
-        const Shape shape = array->shape();
-        std::vector<std::size_t> index(shape.size());
-        for (const GameValue& element : array->elements()) {
-            if (!part('(' + joined(index, [](std::size_t at) { return std::to_string(at); }) + ')', element)) return;
-            for (std::size_t at = shape.size(); at-- > 0 && ++index[at] == shape[at];) index[at] = 0;
-        }
-    } else if (const auto* mutation = value.get_if<Mutation>()) {
-        for (std::size_t i = 0; i < mutation->points.size(); ++i)
-            if (!part('(' + std::to_string(i) + ')', coordinate(mutation->points[i].x, mutation->points[i].y))) return;
-    } else if (const auto* coordinate = value.get_if<Coordinate>(); coordinate && coordinate->place.size() > 1) {
-        for (std::size_t i = 0; i < coordinate->place.size(); ++i)
-            if (!part(i < 4 ? std::string(1, "XYZW"[i]) : '[' + std::to_string(i) + ']', coordinate->place[i])) return;
-    } else if (const auto* object = value.get_if<Object>()) {
-        auto fields = object->entries();
-        std::ranges::sort(fields, {}, &Object::Field::first);
-        for (const auto& [name, field] : fields)
-            if (!part('.' + name, field)) return;
-    }
-}
-
 }  // namespace
 
 std::string value_display_text(const GameValue& value) { return ArrayText().text(value); }
-
-std::vector<VariableView> value_children(const GameValue& value, int depth, int& budget) {
-    std::vector<VariableView> views;
-    if (depth == 0) return views;
-    each_part(value, [&](std::string label, const GameValue& part) {
-        if (budget == 0) return false;
-        --budget;
-        VariableView view{std::move(label), value_display_text(part), kind_name(part), {}, {}};
-        view.children = value_children(part, depth - 1, budget);
-        views.push_back(std::move(view));
-        return true;
-    });
-    return views;
-}
-
-VariableView debug_variable_view(std::string name, const GameValue& value, std::string scope) {
-    int budget = 200;
-    return {std::move(name), value_display_text(value), kind_name(value), std::move(scope),
-            value_children(value, 3, budget)};
-}
 
 }  // namespace vorex
