@@ -37,12 +37,10 @@ void expect_sound(std::span<const OpParam> parameters) {
 }
 
 TEST(Tables, NameOnlyWhatStatementsKnow) {
-    EXPECT_EQ(op_table().size(), 149u);
     EXPECT_EQ(behavior_command_table().size(), 24u);
     for (const auto& [title, family] : chapters)
         for (const OpSpec& row : family) {
             SCOPED_TRACE(row.name);
-            ASSERT_TRUE(find_op(row.name)) << "it has no place in the order";
             expect_sound(row.parameters);
         }
     for (const BehaviorCommandSpec& command : behavior_command_table()) expect_sound(command.parameters);

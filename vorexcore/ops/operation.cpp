@@ -15,7 +15,7 @@
 namespace vorex::ops {
 namespace {
 
-/// The order in which languages register the operations; a blank follows each.
+/// The order in which languages register the operations; a blank follows each. Newer ones need no place in it.
 constexpr std::string_view order =
     "screen cls color locate palette pset preset line circle polygon create_layer set_layer set_scroll begin_frame "
     "end_frame yield randomize set_sprite set_polygon destroy_polygon show_polygon hide_polygon enable_sprite "
@@ -36,16 +36,21 @@ constexpr std::string_view order =
     "loadinstruments saveinstruments setinstrumentwav instrumentmode ";
 
 std::vector<OpSpec> gather() {
-    std::vector<OpSpec> all;
-    for (std::string_view rest = order; !rest.empty();) {
+    std::vector<const OpSpec*> rows = table::all();
+    auto next = rows.begin();
+    for (std::string_view rest = order; !rest.empty(); ++next) {
         const std::string_view name = rest.substr(0, rest.find(' '));
         rest.remove_prefix(name.size() + 1);
-        const OpSpec* row = table::find(name);
-        if (!row) throw std::logic_error("no family has the operation " + std::string(name));
+        const auto row = std::ranges::find(next, rows.end(), name, &OpSpec::name);
+        if (row == rows.end()) throw std::logic_error("no family has the operation " + std::string(name));
+        std::rotate(next, row, row + 1);
+    }
+    std::vector<OpSpec> all;
+    for (const OpSpec* row : rows) {
         OpSpec& operation = all.emplace_back(*row);
-        operation.rows = find_rows(name);
-        if (!operation.rows) throw std::logic_error("no statement has the operation " + std::string(name));
-        operation.reshape = find_reshape(name);
+        operation.rows = find_rows(row->name);
+        if (!operation.rows) throw std::logic_error("no statement has the operation " + std::string(row->name));
+        operation.reshape = find_reshape(row->name);
     }
     return all;
 }
