@@ -1,3 +1,18 @@
+// The engine may be used by one thread alone, while a program has many, each of which can wait for another's work. So
+// these must always hold:
+//
+// - While any call can begin, the engine's thread is never asleep. That is why a wait of the game is carried out by
+//   the thread that brought the call, which has nothing else to do: what it waits for may be a call that stands in
+//   line.
+// - Turns nest, since they share the engine's one stack: only the last of `nest` runs, and ends first. A call whose
+//   wait is over goes on when all on top of it have ended. So it serves only those who stood in line by then
+//   (`serve_before`): with later ones too, a busy game could keep it from going on for ever.
+// - The line moves in its order, and `deepest` bounds the stack. Calls beyond that stay in line, so a game whose
+//   first 32 calls all wait for the 33rd stands still until one of those waits ends by itself.
+// - A program that does nothing costs nothing: nobody looks at the clock but the caller of the call that runs. It
+//   wakes when a slice is over, and has the engine interrupted. A caller whose call is buried under others sleeps,
+//   and is rung when that runs again (`sleeps`).
+// - Everything in here is read and written under `lock` but `alone`, and no game code and no wait runs under it.
 #include "vorexcore/javascript/turns.h"
 
 #include <cassert>

@@ -1,4 +1,17 @@
+// A program has one queue, and anybody's client can send to the host's. So these must always hold:
+//
+// - What programs send each other is never lost: it isn't bounded here, and a client's flood gets between them only
+//   so far as its handlers may run.
+// - A client costs the program a bounded amount of memory and of threads, whatever it sends. What it has sent too
+//   much is refused at `push`, which never waits: the network thread calls it for all players.
+// - Whoever has no handler running gets the next one, even when `most_running` run already. A flood can therefore
+//   slow down others, but never shut them out; among those who flood, the one with the fewest running comes first.
+// - Each event of a client that was taken is given back by exactly one `client_event_ended`, also when nobody handles
+//   it. One that is forgotten would take a place for ever, and after `most_running` of them the client is mute.
+// - A slot's counts outlast its player, since their handlers may still run. Only what they left waiting is dropped
+//   when somebody else gets the slot.
 #include "vorexcore/net/slot_queue.h"
+
 #include <utility>
 
 namespace vorex {

@@ -1,4 +1,19 @@
 // One tick of the world.
+//
+// Whatever is changed here, these must go on to hold:
+//
+// - A step depends on the world alone, never on the order in which things were woken: a game goes alike each time. So
+//   sprites take each part of a step in the order of their numbers, for which `awake` is sorted first.
+// - A part ends for all sprites before the next begins. Nothing is held before all that could hold it has moved, what
+//   hangs on others is placed once those stand, and contacts are looked for when nothing moves any more.
+// - Only sprites that are awake cost anything. One may sleep when a further step would change nothing of it or of
+//   what it hangs on; whoever changes that later calls `touch`. A sleeper can still be met: by what is awake.
+// - Gliding is a short way to the same place, bit for bit. A sprite may take it while nothing but its own behaviours
+//   moves it, and it is back on the long way as soon as a statement or a link touches it.
+// - In the grid a sprite covers its whole way through this step. So nothing is too fast to be met.
+// - What players haven't heard is told here, and `told` is what they have: see told.h. The result goes out without
+//   the world's lock, since whoever sends it asks others. A statement that changes a sprite meanwhile may reach the
+//   players first, so `sending` lets the next step tell that sprite again.
 #include <utility>
 
 #include "vorexcore/world/world.h"

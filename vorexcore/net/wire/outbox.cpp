@@ -1,3 +1,17 @@
+// Every program can send to every player, and some players don't read. So these must always hold:
+//
+// - Nobody waits for a player but that player's own program, in `wait_for_room` alone. `put` takes the lock for as
+//   long as a message takes to be counted; nothing is joined, written or freed under it.
+// - Messages leave in the order in which they were put, whatever their kind: a command may speak of a text before it.
+//   The one exception is the snapshot for a newcomer. It is put while the room goes on sending, so all else is held
+//   behind it until it is whole, and the newest state comes last.
+// - Memory is bounded. A message counts until `take` has given it out, and those that have been swapped to `leaving`
+//   go on counting. Join messages don't, as they come once.
+// - `wake` is called once for each time that `take` has found nothing: `awake` says that the network thread will come
+//   anyway. It is called without the lock, since it may run into the connection, which takes from this box.
+// - `leaving` and `taken` belong to the network thread, and need no lock. So only that thread may call `take` and
+//   `shut`.
+// - After `close` come the messages that were queued, then the close, then nothing.
 #include "vorexcore/net/wire/outbox.h"
 
 #include "vorexchannel/wait.h"
