@@ -33,10 +33,11 @@ Inputs frames() {
                       "80810000000021"),                           //
             *from_hex("82fe007e00000000") + std::string(126, 'x')  // a long size
                 + *from_hex("888400000000"
-                            "03e86f6b")};  // a close with its reason
+                            "03e86f6b"),               // a close with its reason
+            *from_hex("c18700000000f248cdc9c90700")};  // a compressed text
 }
 bool read_frames(std::string input, const fs::path&) {
-    websocket::Reader reader(1000);
+    websocket::Reader reader(1000, true);
     bool heard = false;
     const auto receive = [&](websocket::Opcode, std::string_view) { heard = true; };
     const std::span<char> all(input);

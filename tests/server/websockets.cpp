@@ -8,6 +8,7 @@
 
 #include "test_server.h"
 #include "tests/support/folders.h"
+#include "vorexcore/net/wire/deflate.h"
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/start/temporary_path.h"
 
@@ -54,8 +55,9 @@ struct Faulty : Echo {
 };
 
 template <class Kind>
-Response talk(ServerState&, const Request& request) {
+Response talk(ServerState& state, const Request& request) {
     auto upgrade = accept_upgrade(request);
+    upgrade->traffic = state.traffic;
     upgrade->open = [](std::shared_ptr<Outbox> outbox) {
         outbox->release();
         return std::make_shared<Kind>(std::move(outbox));
@@ -85,6 +87,62 @@ TEST(WebSockets, speakWithAnIndependentClient) {
     const auto command = "NODE_PATH=" + npm_folder() + " node " + source_folder() + "/tests/server/clients/ws.js " +
                          std::to_string(server.listener->port());
     EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
+TEST(WebSockets, agreeToCompressOnlyAsTheyCan) {
+    const std::string yes = "permessage-deflate; server_no_context_takeover; client_no_context_takeover";
+    const struct {
+        const char* offers;
+        std::string answer;
+    } cases[] = {
+        {"permessage-deflate", yes},
+        {"permessage-deflate; client_max_window_bits", yes},  // browsers
+        {" permessage-deflate ;client_max_window_bits = 8;server_no_context_takeover\t", yes},
+        {"permessage-deflate; client_max_window_bits=\"15\"; client_no_context_takeover", yes},
+        {"permessage-deflate; server_max_window_bits=15", yes + "; server_max_window_bits=15"},
+        {"permessage-deflate; server_max_window_bits=10, permessage-deflate", yes},
+        {"x-webkit-deflate-frame, permessage-deflate; unknown, permessage-deflate", yes},
+        {"permessage-deflate; server_max_window_bits=10", ""},  // one message for all uses the whole window
+        {"permessage-deflate; server_max_window_bits", ""},
+        {"permessage-deflate; client_max_window_bits=7", ""},
+        {"permessage-deflate; client_max_window_bits=16", ""},
+        {"permessage-deflate; client_max_window_bits=08", ""},
+        {"permessage-deflate; client_max_window_bits=", ""},
+        {"permessage-deflate; server_no_context_takeover=1", ""},
+        {"permessage-deflate; client_max_window_bits; client_max_window_bits=9", ""},
+        {"permessage-deflate; unknown", ""},
+        {"permessage-deflate-2", ""},
+        {"", ""},
+        {",;=\"", ""},
+    };
+    for (const auto& it : cases) {
+        Request request{.method = "GET",
+                        .headers = {{"Connection", "upgrade"},
+                                    {"Upgrade", "websocket"},
+                                    {"Sec-WebSocket-Version", "13"},
+                                    {"Sec-WebSocket-Key", "x"},
+                                    {"Sec-WebSocket-Extensions", "unknown"},
+                                    {"Sec-WebSocket-Extensions", it.offers}}};
+        EXPECT_EQ(accept_upgrade(request)->extension, it.answer) << it.offers;
+    }
+}
+
+TEST(WebSockets, countWhatGoesOverTheWire) {
+    const TestServer server(routes);
+    Client client(server);
+    client
+        .send(
+            "GET /echo HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: "
+            "13\r\n"
+            "Sec-WebSocket-Key: x\r\nSec-WebSocket-Extensions: permessage-deflate\r\n\r\n")
+        .read_until("\r\n\r\n");
+    std::string packed;
+    ASSERT_TRUE(websocket::deflate_into(packed, std::string(1000, 'x'), 100));
+    const std::string answer = "\xC1" + std::string(1, char(packed.size())) + packed;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(client.frame(0xC1, packed).read(answer.size()), answer);
+    EXPECT_EQ(server.state.traffic->recv_total, 2 * packed.size());
+    EXPECT_GE(server.state.traffic->sent_total, packed.size()) << "the second answer may not be counted yet";
+    EXPECT_LE(server.state.traffic->sent_total, 2 * packed.size());
 }
 
 TEST(WebSockets, thatMeetAFaultOfOursEndAlone) {

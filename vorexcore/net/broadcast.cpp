@@ -192,10 +192,12 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
 
 std::vector<SharedMessage> NetState::step_messages(const StepResult& step, const std::vector<bool>& seen,
                                                    const Offsets& offsets) const {
+    // A view of one's own is of use to nobody else.
+    const auto packing = offsets.empty() ? websocket::Packing::possible : websocket::Packing::never;
     std::vector<SharedMessage> messages;
     for (GfxCommand& command : step.commands(seen)) {
         if (!offsets.empty()) shift(command, offsets, {});
-        messages.push_back(encode_graphics_frame(command));
+        messages.push_back(encode_graphics_frame(command, {}, packing));
     }
     return messages;
 }

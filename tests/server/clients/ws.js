@@ -1,14 +1,16 @@
 // Speaks with an echo server through an implementation that isn't ours. The server's port is the argument.
 'use strict';
 const assert = require('assert');
+const { randomBytes } = require('crypto');
 const { WebSocket, Sender } = require('ws');
 
 const address = `ws://127.0.0.1:${process.argv[2]}`;
+let perMessageDeflate;
 
 // Runs a conversation and gives the messages that came, then the close code.
 function talk(path, say) {
   return new Promise((resolve, reject) => {
-    const socket = new WebSocket(address + path);
+    const socket = new WebSocket(address + path, { perMessageDeflate });
     const heard = [];
     socket.on('open', () => say(socket));
     socket.on('message', (data, binary) => heard.push(binary ? data : data.toString()));
@@ -26,12 +28,12 @@ function frame(socket, opcode, payload, options = {}) {
 
 async function main() {
   // Every form of length, up to the largest message.
-  for (const size of [0, 1, 125, 126, 65535, 65536, 1048576]) {
-    const data = Buffer.alloc(size, 'ä');
-    const [back, code] = await talk('/echo', socket => { socket.send(data); socket.close(1000); });
-    assert(back.equals(data), `${size} bytes`);
-    assert.strictEqual(code, 1000);
-  }
+  for (const size of [0, 1, 125, 126, 65535, 65536, 1048576])
+    for (const data of [Buffer.alloc(size, 'ä'), randomBytes(size)]) {
+      const [back, code] = await talk('/echo', socket => { socket.send(data); socket.close(1000); });
+      assert(back.equals(data), `${size} bytes`);
+      assert.strictEqual(code, 1000);
+    }
 
   // Fragments in the middle of a character, with pings between them.
   const word = Buffer.from('Größe');
@@ -44,8 +46,8 @@ async function main() {
     socket.close(1000);
   }), ['pong 1', 'pong 2', 'Größe', 1000]);
 
-  // Compression is offered by this client and not taken.
-  await talk('/echo', socket => { assert.strictEqual(socket.extensions, ''); socket.close(); });
+  const agreed = perMessageDeflate ? 'permessage-deflate' : '';
+  await talk('/echo', socket => { assert.strictEqual(socket.extensions, agreed); socket.close(); });
 
   // A client's close comes back with its own code.
   for (const code of [1000, 1001, 1002, 1003, 1007, 1008, 1009, 1010, 1011, 1012, 1013, 1014, 3000, 4999])
@@ -95,5 +97,10 @@ async function main() {
   all.forEach((heard, i) => assert.deepStrictEqual(heard, [...Array.from({ length: 50 }, (_, j) => `${i} ${j}`), 1000]));
 }
 
+// A client that wants no compression, and one that compresses even the shortest message.
+async function both() {
+  for (perMessageDeflate of [false, { threshold: 0 }]) await main();
+}
+
 process.exitCode = 1;  // unless all of it was reached
-main().then(() => { process.exitCode = 0; }, console.error);
+both().then(() => { process.exitCode = 0; }, console.error);

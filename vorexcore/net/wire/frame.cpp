@@ -8,6 +8,7 @@ namespace {
 
 using websocket::Message;
 using websocket::Opcode;
+using websocket::Packing;
 
 constexpr std::size_t frame_header = 10;
 
@@ -30,17 +31,19 @@ void write_header(char* to, Channel channel, FrameFormat format, std::uint32_t v
 
 /// Writes the record behind the room for both headers, so that nothing is copied.
 template <class Record>
-SharedMessage encode(const Record& record, Channel channel, FrameFormat format, std::uint32_t value) {
+SharedMessage encode(const Record& record, Channel channel, FrameFormat format, std::uint32_t value,
+                     Packing packing = Packing::possible) {
     constexpr std::size_t room = Message::header_room + frame_header;
     std::string buffer(room, '\0');
     record::BinaryWriter(buffer).message(record);
     write_header(&buffer[Message::header_room], channel, format, value, buffer.size() - room);
-    return std::make_shared<Message>(Opcode::binary, std::move(buffer));
+    return std::make_shared<Message>(Opcode::binary, std::move(buffer), packing);
 }
 
 template <class Command>
-SharedMessage encode_command(const Command& command, Channel channel, std::optional<std::uint32_t> value) {
-    return encode(command, channel, value ? FrameFormat::numbered : FrameFormat::plain, value.value_or(0));
+SharedMessage encode_command(const Command& command, Channel channel, std::optional<std::uint32_t> value,
+                             Packing packing = Packing::possible) {
+    return encode(command, channel, value ? FrameFormat::numbered : FrameFormat::plain, value.value_or(0), packing);
 }
 
 }  // namespace
@@ -61,8 +64,8 @@ std::string encode_token_frame(const BinaryFrame& frame) {
     return bytes += frame.payload;
 }
 
-SharedMessage encode_graphics_frame(const GfxCommand& command, std::optional<std::uint32_t> value) {
-    return encode_command(command, Channel::graphics, value);
+SharedMessage encode_graphics_frame(const GfxCommand& command, std::optional<std::uint32_t> value, Packing packing) {
+    return encode_command(command, Channel::graphics, value, packing);
 }
 
 SharedMessage encode_audio_frame(const AudioCommand& command, std::optional<std::uint32_t> value) {

@@ -27,7 +27,8 @@ std::string encode_token_frame(const BinaryFrame& frame);
 
 /// Finished messages for any number of outboxes. A value is what `Outbox::next_frame_value` gave, for commands
 /// of the player's own program; what a room is told carries none.
-SharedMessage encode_graphics_frame(const GfxCommand& command, std::optional<std::uint32_t> value = {});
+SharedMessage encode_graphics_frame(const GfxCommand& command, std::optional<std::uint32_t> value = {},
+                                    websocket::Packing packing = websocket::Packing::possible);
 SharedMessage encode_audio_frame(const AudioCommand& command, std::optional<std::uint32_t> value = {});
 SharedMessage encode_purchase_frame(const IapEventProto& event);
 /// Graphics and audio commands as frames, everything else as JSON text, which has no use for the value.

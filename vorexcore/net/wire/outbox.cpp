@@ -22,6 +22,7 @@ namespace vorex {
 using namespace std::chrono_literals;
 
 Outbox::Put Outbox::put(SharedMessage message) {
+    if (packs) message = packed(message);
     const std::size_t size = message->bytes().size();
     std::unique_lock lock(mutex);
     if (closing || gone) return Put::closed;
@@ -60,6 +61,7 @@ void Outbox::wait_for_room(const std::stop_token& stop, std::chrono::millisecond
 }
 
 void Outbox::put_join_message(SharedMessage message) {
+    if (packs) message = packed(message);
     std::unique_lock lock(mutex);
     if (closing || gone) return;
     joining.push_back(std::move(message));

@@ -22,8 +22,8 @@ public:
     static constexpr std::size_t max_bytes = 64 << 20;  // one message always fits an empty box
 
     /// `wake` is called, on whatever thread, when there is something to take after `take` had found nothing, and when
-    /// the box is closed.
-    explicit Outbox(std::function<void()> wake) : wake(std::move(wake)) {}
+    /// the box is closed. Whoever puts a message in compresses it first, if the client takes that.
+    explicit Outbox(std::function<void()> wake, bool packs = false) : packs(packs), wake(std::move(wake)) {}
 
     enum class Put { queued, dropped, closed };
     Put put(SharedMessage message);
@@ -67,6 +67,7 @@ private:
     bool is_crowded() const { return count >= max_messages / 2 || bytes >= max_bytes / 2; }
     void wake_after(std::unique_lock<std::mutex>& lock);
 
+    const bool packs;
     mutable std::mutex mutex;
     std::condition_variable_any emptied;
     std::function<void()> wake;

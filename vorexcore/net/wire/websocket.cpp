@@ -3,10 +3,13 @@
 #include <cstring>
 #include <utility>
 
+#include "vorexcore/net/wire/deflate.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex::websocket {
 namespace {
+
+constexpr int packed_bit = 0x40;
 
 bool is_control(Opcode opcode) { return opcode >= Opcode::close; }
 
@@ -31,12 +34,12 @@ bool may_close_with(unsigned code) {
 
 }  // namespace
 
-Message::Message(Opcode opcode, std::string given) : buffer(std::move(given)) {
+Message::Message(Opcode opcode, std::string given, Packing packing) : buffer(std::move(given)), packing(packing) {
     const std::uint64_t size = payload_size();
     const int wide = size < 126 ? 0 : size < 65536 ? 2 : 8;
     start = header_room - 2 - wide;
     char* header = &buffer[start];
-    *header++ = char(0x80 | int(opcode));
+    *header++ = char(0x80 | int(opcode) | (packing == Packing::done ? packed_bit : 0));
     *header++ = char(wide == 0 ? size : wide == 2 ? 126 : 127);
     for (int i = wide - 1; i >= 0; --i) *header++ = char(size >> 8 * i);
 }
@@ -52,6 +55,21 @@ SharedMessage make_message(Opcode opcode, std::string_view payload) {
 SharedMessage make_close(std::uint16_t code) {
     const char payload[] = {char(code >> 8), char(code)};
     return make_message(Opcode::close, {payload, code == no_code ? 0u : 2u});
+}
+
+SharedMessage packed(const SharedMessage& message) {
+    constexpr std::size_t smallest = 256;
+    const std::size_t size = message->payload_size();
+    if (size < smallest || message->packing != Packing::possible) return message;
+    std::call_once(message->tried_to_pack, [&] {
+        const auto payload = std::string_view(message->buffer).substr(Message::header_room);
+        std::string buffer(Message::header_room, '\0');
+        if (!deflate_into(buffer, payload, size - size / 8)) return;
+        buffer.shrink_to_fit();
+        const auto opcode = Opcode(message->bytes()[0] & 15);
+        message->smaller = std::make_shared<Message>(opcode, std::move(buffer), Packing::done);
+    });
+    return message->smaller ? message->smaller : message;
 }
 
 bool Reader::feed(std::span<char> bytes, const Receive& receive) {
@@ -77,8 +95,9 @@ std::size_t Reader::parse(std::span<char> bytes, const Receive& receive) {
         const bool last = byte(0) & 128, control = is_control(opcode);
         std::uint64_t size = byte(1) & 127;
 
-        const bool reserved = byte(0) & 0x70 || (control ? opcode > Opcode::pong : opcode > Opcode::binary);
         const bool continues = opcode == Opcode::continuation, collects = collecting != Opcode::continuation;
+        const int meaningless = may_be_packed && !control && !continues ? 0x70 & ~packed_bit : 0x70;
+        const bool reserved = byte(0) & meaningless || (control ? opcode > Opcode::pong : opcode > Opcode::binary);
         if (reserved || !(byte(1) & 128) || (control ? !last || size > 125 : continues != collects))
             return refuse(protocol_error);
 
@@ -86,11 +105,11 @@ std::size_t Reader::parse(std::span<char> bytes, const Receive& receive) {
         if (frame.size() < length_end) break;
         if (length_end > 2) size = 0;
         for (std::size_t i = 2; i < length_end; ++i) size = size << 8 | byte(i);
-        if (!control && (size > limit || message.size() + size > limit)) {
-            end.kind = continues ? collecting : opcode;
-            end.size = size + message.size();
-            return refuse(too_large);
-        }
+        if (!control && !continues) is_packed = byte(0) & packed_bit;
+        // What doesn't compress gets a little longer.
+        const std::size_t most = is_packed ? limit + limit / 16 + 16 : limit;
+        if (!control && (size > most || message.size() + size > most))
+            return refuse_size(continues ? collecting : opcode, size + message.size());
         const std::size_t start = length_end + 4;
         if (frame.size() < start + size) break;
         const auto content = frame.subspan(start, size);
@@ -106,6 +125,14 @@ std::size_t Reader::parse(std::span<char> bytes, const Receive& receive) {
             if (!continues) collecting = opcode;
             if (!last || !message.empty()) payload = message += payload;
             if (!last) continue;
+            sent_size = payload.size();
+            std::string inflated;
+            if (is_packed) {
+                const Inflated result = inflate_into(inflated, std::string(payload), limit);
+                if (result == Inflated::damaged) return refuse(protocol_error);
+                if (result == Inflated::too_large) return refuse_size(collecting, limit + 1);
+                payload = inflated;
+            }
             if (collecting == Opcode::text && !record::is_utf8(payload)) return refuse(invalid_text);
             receive(std::exchange(collecting, Opcode::continuation), payload);
             std::string().swap(message);
@@ -118,6 +145,12 @@ std::size_t Reader::refuse(CloseCode code) {
     over = true;
     end.code = code;
     return 0;
+}
+
+std::size_t Reader::refuse_size(Opcode kind, std::uint64_t size) {
+    end.kind = kind;
+    end.size = size;
+    return refuse(too_large);
 }
 
 void Reader::closed(std::string_view payload) {

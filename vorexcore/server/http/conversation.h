@@ -37,7 +37,8 @@ struct Upgrade {
     /// put into the box, then the connection drops.
     std::function<std::shared_ptr<Conversation>(std::shared_ptr<Outbox>)> open;
     std::shared_ptr<TrafficCounters> traffic;  // none: its bytes aren't counted
-    std::string accept;                        // the answer to the client's key
+    std::string accept;                        // the answer to the client's key,
+    std::string extension;                     // and to its offer to compress, if there is one that we can meet
 };
 
 /// Throws when the request doesn't ask for a WebSocket as it should.

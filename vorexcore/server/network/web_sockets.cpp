@@ -33,7 +33,7 @@ private:
     using Receive = websocket::Reader::Receive;
 
     awaitable<std::shared_ptr<Conversation>> open(const Upgrade& upgrade);
-    awaitable<Conversation::End> listen(Conversation& conversation, std::string first);
+    awaitable<Conversation::End> listen(Conversation& conversation, std::string first, bool compressed);
     static bool take_in(websocket::Reader& reader, std::span<char> bytes, const Receive& receive,
                         Conversation::End& end);
     awaitable<error_code> wait_for_bytes();
@@ -91,16 +91,19 @@ void WebSocket::finish() {
 // Reading
 
 awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<void()> wake, std::string first) {
-    const std::string reply =
+    std::string reply =
         "HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket\r\n"
         "sec-websocket-accept: " +
-        upgrade->accept + "\r\n\r\n";
+        upgrade->accept + "\r\n";
+    const bool compresses = !upgrade->extension.empty();
+    if (compresses) reply += "sec-websocket-extensions: " + upgrade->extension + "\r\n";
+    reply += "\r\n";
     connection->end_after(connection->network.patience);
     co_await asio::async_write(connection->socket, asio::buffer(reply), as_result);
     connection->deadline.cancel();
     prepare_for_play(connection->socket);
 
-    outbox = std::make_shared<Outbox>(std::move(wake));
+    outbox = std::make_shared<Outbox>(std::move(wake), compresses);
     connection->when_stopping = [box = outbox] { box->close(websocket::going_away); };
     if (connection->network.is_stopping()) connection->when_stopping();
     const auto conversation = co_await open(*upgrade);
@@ -108,7 +111,7 @@ awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<
     if (conversation) {
         heard = Clock::now();
         ping_in_time();
-        Conversation::End end = co_await listen(*conversation, std::move(first));
+        Conversation::End end = co_await listen(*conversation, std::move(first), compresses);
         conversation->ended(end);
     }
     outbox->close(websocket::dropped);  // unless something closed it before
@@ -137,16 +140,16 @@ awaitable<std::shared_ptr<Conversation>> WebSocket::open(const Upgrade& upgrade)
 }
 
 /// Hands on what the client sends until one side ends the conversation.
-awaitable<Conversation::End> WebSocket::listen(Conversation& conversation, std::string first) {
+awaitable<Conversation::End> WebSocket::listen(Conversation& conversation, std::string first, bool compressed) {
     Conversation::End end;
-    websocket::Reader reader(largest_message);
+    websocket::Reader reader(largest_message, compressed);
     const Receive receive = [&](websocket::Opcode kind, std::string_view payload) {
         if (kind == websocket::Opcode::pong) return;
         if (kind == websocket::Opcode::ping) {
             outbox->put(websocket::make_message(websocket::Opcode::pong, payload));
             return;
         }
-        if (traffic) traffic->add_recv(payload.size());
+        if (traffic) traffic->add_recv(reader.size_as_sent());
         conversation.received(kind, payload);
     };
     std::span<char> bytes = first;
