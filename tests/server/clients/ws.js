@@ -65,7 +65,7 @@ async function main() {
     ['no mask', 1002, [text, 'x', { mask: false }]],
     ['no mask on a fragment', 1002, [text, 'x', more], [continuation, 'y', { mask: false }]],
     ['no mask on a ping', 1002, [ping, 'x', { mask: false }]],
-    ['a reserved bit', 1002, [text, 'x', { rsv1: true }]],
+    ['a bit that nobody agreed on, or damage', 1002, [text, [7], { rsv1: true }]],
     ['a reserved opcode', 1002, [3, 'x']],
     ['a reserved opcode of control', 1002, [11, 'x']],
     ['nothing to continue', 1002, [continuation, 'x']],
