@@ -41,6 +41,8 @@ TEST(DebugClient, AnErrorCanBeLookedAtAndTheStatusTellsOfIt) {
         editor.run();
         EXPECT_THAT(editor.stop, HasSubstr(R"("reason":{"exception":{"message":"Division by zero"}})"));
         EXPECT_EQ(editor.inspect("score"), "3");
+        EXPECT_EQ(editor.push("score + 1"), "4");
+        EXPECT_THAT(editor.push("score = 4"), StartsWith("!submission halted")) << "no statement runs any more";
         ending.empty() ? editor.game.end_input() : void(editor.command(ending));
         EXPECT_EQ(editor.game.status(), 1) << ending;
     }
@@ -84,6 +86,45 @@ TEST(DebugClient, PushedStatementsThatFailEndTheProgram) {
               R"("ok":false,"halted":true}})");
     EXPECT_EQ(editor.game.status(), 1);
     EXPECT_THAT(editor.game.output(), Not(HasSubstr("\nnever")));
+}
+
+TEST(DebugClient, AConditionThatNeverEndsStopsAtAPause) {
+    Editor editor(Files{{"main.py", "import vorex\ndef wait():\n  while True: vorex.delay(1)\nx = 1\n"}});
+    editor
+        .set_breakpoint(4, R"("condition":"wait()") ");
+        editor.command("continue");
+    EXPECT_THAT(editor.command("pause"), EndsWith(R"("problem":true}})"));
+    EXPECT_EQ(place_of_stop(editor.next()), "breakpoint main.py:4");
+    EXPECT_EQ(editor.finish(), 0);
+}
+
+TEST(DebugClient, AConditionThatTheHostRefusesEndsNoGame) {
+    Editor editor(Files{{"main.vorex", "x = 1\ny = 2\n"}});
+    for (const std::string_view what : {R"("condition":"spritex(9) > 1")", R"("log_message":"at {spritex(9)}")"}) {
+        editor.set_breakpoint(what.starts_with("\"c") ? 1 : 2, what);
+        editor.command("continue");
+        EXPECT_THAT(editor.next(), AllOf(HasSubstr("SPRITEX"), EndsWith(R"("problem":true}})")));
+        EXPECT_THAT(place_of_stop(editor.next()), StartsWith("breakpoint main.vorex:"));
+    }
+    EXPECT_EQ(editor.finish(), 0);
+}
+
+TEST(DebugClient, AStepFromTheEndOfACallbackGoesOnWhereverTheProgramDoes) {
+    const std::pair<const char*, const char*> games[] = {
+        {"main.js",
+         "let n = 0;\nsetTimeout(() => {\n  n = 1; }, 1);\nawait new Promise((go) => setTimeout(go, 40));\nn = 2;\n"},
+        {"main.vorex",
+         "FUNCTION tick()\n  n = 1\n  n = 2\nEND FUNCTION\nn = 0\nbeat = ASYNC tick() !! every(1)\n"
+         "WHILE n = 0\n  DELAY 1\nWEND\nSTOP beat\n"},
+    };
+    for (const auto& [file, text] : games) {
+        Editor editor(Files{{file, text}});
+        editor.set_breakpoint(3);
+        EXPECT_EQ(editor.run(), std::string("breakpoint ") + file + ":3");
+        editor.ask(R"({"cmd":"clear_breakpoint","line":3})");
+        EXPECT_THAT(editor.run("step_over"), StartsWith(std::string("step ") + file)) << file;
+        EXPECT_EQ(editor.finish(), 0);
+    }
 }
 
 TEST(DebugClient, EachBreakpointCountsItsOwnHits) {

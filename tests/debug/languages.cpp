@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include "editor.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 namespace {
@@ -22,6 +23,8 @@ struct Language {
     std::string refused;
     /// Loops for as long as the global `running` is 1, and never waits.
     std::string looping;
+    /// Never ends.
+    std::string endless = "while (true) {}";
 
     std::string at(std::string_view what, int line) const { return fmt::format("{} {}:{}", what, main_file, line); }
     friend void PrintTo(const Language& language, std::ostream* out) { *out << language.name; }
@@ -38,6 +41,7 @@ const Language languages[] = {
         .failing = "score = 3\nSUB fail(n)\n  x = 1/0\nEND SUB\nCALL fail(7)\n",
         .refused = "score = 3\nSUB fail(n)\n  x$ = LOADTEXT(\"../outside\")\nEND SUB\nCALL fail(7)\n",
         .looping = "running = 1\nWHILE running = 1\n  x = 1\nWEND\n",
+        .endless = "DO\nLOOP",
     },
     {
         .name = "Basic2",
@@ -49,6 +53,7 @@ const Language languages[] = {
         .failing = "score = 3\nFUNCTION fail(n)\n  x = n / 0\nEND FUNCTION\nfail(7)\n",
         .refused = "score = 3\nFUNCTION fail(n)\n  x = LOADTEXT(\"../outside\")\nEND FUNCTION\nfail(7)\n",
         .looping = "running = 1\nWHILE running = 1\nWEND\n",
+        .endless = "WHILE TRUE\nDELAY 0\nWEND",
     },
     {
         .name = "JavaScript",
@@ -71,6 +76,7 @@ const Language languages[] = {
         .failing = "score = 3\nlocal function fail(n)\n  return n.x\nend\nfail(7)\n",
         .refused = "local score = 3\nfunction fail(n)\n  vorex.loadtext('../outside')\nend\nfail(7)\n",
         .looping = "local running = 1\nwhile running == 1 do end\n",
+        .endless = "while true do end",
     },
     {
         .name = "Python",
@@ -82,6 +88,7 @@ const Language languages[] = {
         .failing = "score = 3\ndef fail(n):\n  x = 1/0\nfail(7)\n",
         .refused = "import vorex; score = 3\ndef fail(n):\n  vorex.loadtext('../outside')\nfail(7)\n",
         .looping = "running = 1\nwhile running == 1: pass\n",
+        .endless = "while True: pass",
     },
 };
 
@@ -178,8 +185,30 @@ TEST_P(Debugging, CodeIsPushedIntoARunningProgram) {
     ASSERT_EQ(editor.run(), language.at("breakpoint", 2));
     editor.ask(R"({"cmd":"clear_breakpoint","line":2})");
     editor.command("continue");
+    EXPECT_EQ(editor.push("running + 41"), "42");
     EXPECT_THAT(editor.push("running = 0"), Not(StartsWith("!")));
     EXPECT_EQ(editor.game.status(), 0);
+}
+
+TEST_P(Debugging, PushedCodeThatNeverEndsIsEndedAloneOrWithTheGame) {
+    const std::string endless = record::to_json(std::map<std::string, std::string>{{"push", language.endless}});
+    for (const bool is_running : {false, true}) {
+        SCOPED_TRACE(is_running);
+        Editor editor(game(language.looping));
+        if (is_running) editor.command("continue");
+        for (int i = 0; i < 2; ++i) {
+            editor.send(endless);
+            EXPECT_THAT(editor.command("pause"), EndsWith(R"("ok":false,"halted":false}})"));
+            if (is_running && i == 0) {
+                EXPECT_THAT(place_of_stop(editor.next()), StartsWith("pause " + language.main_file));
+                EXPECT_EQ(editor.push("40 + 2"), "42");
+                editor.command("continue");
+            }
+        }
+        editor.send(endless);
+        is_running ? editor.game.end_input() : editor.send(R"({"cmd":"kill"})");
+        EXPECT_EQ(editor.game.status(), 0);
+    }
 }
 
 TEST_P(Debugging, WithoutItsEditorAProgramRunsOn) {

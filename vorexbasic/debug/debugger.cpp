@@ -141,7 +141,7 @@ bool Debugger::breakpoint_stops(VmThread& thread, Line line) {
     // Evaluated code may lend the lock, and the breakpoints may change meanwhile.
     const Breakpoint breakpoint = placed->second;
     const auto evaluate = [&](const std::string& text) {
-        return debug_evaluate(thread, *thread.host, 0, "(" + text + ")", &cache);
+        return oversee(thread, [&] { return debug_evaluate(thread, *thread.host, 0, "(" + text + ")", &cache); });
     };
     try {
         if (breakpoint.condition && !evaluate(*breakpoint.condition).is_true()) return false;

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -58,6 +59,9 @@ public:
     void add_watch(std::string path) { watched.push_back({std::move(path)}); }
     void clear_watches() { watched.clear(); }
     bool stop_on_error_values = false;
+    /// Works out the text of a breakpoint, for a host that watches over that.
+    using Evaluation = std::function<Value()>;
+    std::function<Value(VmThread&, const Evaluation&)> oversee = [](VmThread&, const Evaluation& run) { return run(); };
 
     /// Why the thread's last run ended as Stopped; null if it didn't.
     static const DebugStop* stop_of(const VmThread& thread);

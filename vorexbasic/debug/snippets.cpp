@@ -10,11 +10,12 @@ namespace vorex::basic2 {
 namespace {
 
 /// A snippet that brings nothing but itself needn't be installed: its program lives as long as it does.
-std::shared_ptr<const Routine> debug_compile(RunningEngine& engine, SourceFile file, const SnippetContext& context) {
+std::shared_ptr<const Routine> debug_compile(RunningEngine& engine, SourceFile file, const SnippetContext& context,
+                                             bool installs) {
     const std::string name = file.path;
     return in_file(name, [&] {
         const CompiledSnippet snippet = compile_snippet(engine.program(), std::move(file), context);
-        if (context.evaluate && !snippet.changes_program) return lower_late(snippet.program, snippet.function);
+        if (!installs && !snippet.changes_program) return lower_late(snippet.program, snippet.function);
         engine.install(snippet.program);
         return engine.code().routines[snippet.function];
     });
@@ -25,7 +26,7 @@ std::shared_ptr<const Routine> compile_for(RunningEngine& engine, const Routine&
     const Basic2Function* function = stopped.function;
     const SnippetContext context{stopped.local_names(), function ? function->namespace_path : "", function != nullptr,
                                  true};
-    const auto compile = [&] { return debug_compile(engine, {std::string(debug_file), text}, context); };
+    const auto compile = [&] { return debug_compile(engine, {std::string(debug_file), text}, context, false); };
     if (!cache) return compile();
 
     const EvaluateCache::Key key{text, context.namespace_path, context.locals};
@@ -52,7 +53,7 @@ void run_evaluation(VmThread& evaluation, ThreadHost& host) {
 std::unique_ptr<VmThread> push_source(RunningEngine& engine, const std::string& file, std::string_view text,
                                       std::uint32_t first_line) {
     std::string padded(std::max(first_line, 1u) - 1, '\n');
-    return start_snippet(engine, debug_compile(engine, {file, padded.append(text)}, {}));
+    return start_snippet(engine, debug_compile(engine, {file, padded.append(text)}, {.evaluate = true}, true));
 }
 
 Value debug_evaluate(VmThread& thread, ThreadHost& host, std::size_t number, const std::string& text,

@@ -17,7 +17,8 @@ inline constexpr std::string_view debug_file = "<debug>";
 inline constexpr std::int64_t most_evaluation_steps = 20'000'000;
 
 /// Adds a text's declarations to the program, in place of those of the same names, and answers a thread that will run
-/// its statements. Its lines count from `first_line`. A text that fails to compile changes nothing.
+/// its statements, or work out its only expression. Its lines count from `first_line`. A text that fails to compile
+/// changes nothing.
 std::unique_ptr<VmThread> push_source(RunningEngine& engine, const std::string& file, std::string_view text,
                                       std::uint32_t first_line = 1);
 

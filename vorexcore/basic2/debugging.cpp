@@ -33,6 +33,16 @@ std::vector<VariableInfo> infos_of(const std::vector<VariableView>& variables) {
     return infos;
 }
 
+/// Evaluated code can be ended alone, so it looks at a signal of its own.
+Value with_own_stop(VmThread& thread, const ExecContext& context, const Debugger::Evaluation& run) {
+    struct Stop {
+        ~Stop() { thread.stop = std::move(usual); }
+        VmThread& thread;
+        std::stop_token usual;
+    } const during{thread, std::exchange(thread.stop, context.stopping.token())};
+    return run();
+}
+
 class Basic2DebuggerView final : public debug::DebugEvaluator {
 public:
     Basic2DebuggerView(Runner& runner, VmThread& thread) : runner(runner), thread(thread) {}
@@ -69,7 +79,10 @@ public:
     }
 
 private:
-    Value evaluate(std::string_view text) { return debug_evaluate(thread, runner, 0, std::string(text)); }
+    Value evaluate(std::string_view text) {
+        return with_own_stop(thread, runner.context,
+                             [&] { return debug_evaluate(thread, runner, 0, std::string(text)); });
+    }
     static std::string shown(const Value& value) { return value.is_nothing() ? "" : value_to_text(value); }
 
     template <class Outcome, class Work>
@@ -100,6 +113,16 @@ std::string log_expression(std::string_view message) {
 
 Debugging::Debugging(debug::ProgramDebugger& outer, RunningEngine& engine) : outer(outer), inner(engine) {
     inner.stop_on_error_values = true;
+    inner.oversee = [&outer](VmThread& thread, const Debugger::Evaluation& run) {
+        Value value;
+        ExecContext& context = static_cast<Runner&>(*thread.host).context;
+        const auto outcome = outer.evaluate(context, [&] {
+            value = with_own_stop(thread, context, run);
+            return std::string();
+        });
+        if (!outcome) throw VorexError{"engine-refused", {{"reason", outcome.error()}}, std::string(debug_file), 1};
+        return value;
+    };
 }
 
 void Debugging::follow_breakpoints() {
@@ -127,7 +150,9 @@ void Debugging::before_slice(Runner& runner, VmThread& thread) {
         }
     }
     // A loop within one line would never come to another.
-    if (asked && thread.debugged && !thread.debugged->line_marks.empty()) thread.debugged->line_marks.back() = {};
+    if (asked && !asked->value.get_if<vorex::StopReason::Step>() && thread.debugged &&
+        !thread.debugged->line_marks.empty())
+        thread.debugged->line_marks.back() = {};
     follow_breakpoints();
 }
 
@@ -142,6 +167,10 @@ void Debugging::after_slice(Runner& runner, VmThread& thread, RunOutcome outcome
     Program& program = runner.host.program;
     for (DebugEvent& event : inner.take_events())
         outer.log(place_in(program, event.file, event.line), std::move(event.text), event.is_error);
+    if (outcome == RunOutcome::Finished && thread.debugged && thread.debugged->step) {
+        asked = vorex::StopReason::Step{};  // wherever the next line runs
+        inner.request_pause();
+    }
     if (outcome != RunOutcome::Stopped) return;
 
     const DebugStop stop = *Debugger::stop_of(thread);

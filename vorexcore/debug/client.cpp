@@ -3,12 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
 #include <utility>
 
 #include "vorexcore/debug/debugger.h"
-#include "vorexcore/debug/inputs.h"
+#include "vorexcore/debug/inbox.h"
 #include "vorexcore/debug/variables.h"
 #include "vorexcore/exec/context.h"
 
@@ -100,11 +98,15 @@ Event breakpoints(const Standpoint& here) {
 }
 
 PushResult run_push(const Standpoint& here, const PushRequest& request, bool is_stopped) {
+    // Where an error has ended the program, whatever needs no statement of it can still be worked out.
+    const bool had_ended = here.context.stopped();
+    const std::uint64_t statements = here.context.statements;
     const auto output = here.debugger.evaluate(here.context, [&] {
         return is_stopped ? here.view.evaluate_text(request.push) : here.view.run_code(request.push);
     });
     if (!output) return {.id = request.id, .error = output.error()};
-    if (!here.context.stopped()) return {.id = request.id, .output = *output, .ok = true};
+    if (!here.context.stopped() || (had_ended && here.context.statements == statements))
+        return {.id = request.id, .output = *output, .ok = true};
     return {request.id, *output, "submission halted the interpreter (BOOM or runtime error)", false, true};
 }
 
@@ -159,19 +161,13 @@ struct Serving {
 
 class DebugClient final : public Driver {
 public:
-    explicit DebugClient(std::shared_ptr<DebugTerminal> terminal) : terminal(std::move(terminal)) {}
+    explicit DebugClient(std::shared_ptr<DebugTerminal> terminal) : terminal(terminal), inbox(std::move(terminal)) {}
 
     bool is_programmatic() const override { return true; }
 
-    /// A look at the input costs more than most lines do.
-    bool has_pending() override {
-        const auto now = std::chrono::steady_clock::now();
-        if (now < next_look.load()) return false;
-        if (terminal->has_input()) return true;
-        next_look = now + std::chrono::microseconds(200);
-        return false;
-    }
+    bool has_pending() override { return inbox.has_any(); }
     Order serve_running(const Standpoint& here) override { return serve(here, here.context.stopping, false); }
+    Order interruption() override { return inbox.interruption(); }
 
     void show_stop(const Standpoint& here, const StopReason& reason) override {
         const StackFrameInfo place = frame_at("", here.at);
@@ -189,21 +185,27 @@ private:
     void send(const Event& event) { terminal->write_line(to_json(event)); }
 
     Order serve(const Standpoint& here, const std::stop_token& ended, bool is_stopped) {
-        const auto line = terminal->read_line(ended);
+        const auto line = inbox.next(ended);
         if (!line) return ended.stop_requested() ? Order::none : Order::detach;
-        const auto input = read_debug_input(*line);
+        const Result<DebugInput>& input = *line;
+        Order order = Order::none;
         if (!input) {
             send(Event::Error{input.error()});
         } else if (const auto* push = std::get_if<PushRequest>(&input->request)) {
             terminal->write_line(fmt::format(R"({{"pushed":{}}})", to_json(run_push(here, *push, is_stopped))));
         } else {
-            return std::get<Command>(input->request).value.visit(Serving{*terminal, here, input->options, is_stopped});
+            // A value that is shown may run code of the game, too.
+            (void)here.debugger.evaluate(here.context, [&] {
+                order =
+                    std::get<Command>(input->request).value.visit(Serving{*terminal, here, input->options, is_stopped});
+                return std::string();
+            });
         }
-        return Order::none;
+        return order;
     }
 
     const std::shared_ptr<DebugTerminal> terminal;
-    std::atomic<std::chrono::steady_clock::time_point> next_look{};
+    Inbox inbox;
 };
 
 }  // namespace

@@ -54,7 +54,10 @@ private:
 };
 
 ProgramDebugger::ProgramDebugger(Program& program, std::unique_ptr<Driver> driver)
-    : program(program), driver(std::move(driver)), pushed(std::make_unique<PushedCode>()) {}
+    : program(program), driver(std::move(driver)), pushed(std::make_unique<PushedCode>()) {
+    if (this->driver->is_programmatic())
+        overseer = std::jthread([this](const std::stop_token& over) { oversee(over); });
+}
 ProgramDebugger::~ProgramDebugger() = default;
 
 void ProgramDebugger::attach(Program& program, LanguageKind language, std::unique_ptr<Driver> driver) {
@@ -81,10 +84,15 @@ ProgramDebugger::Thread& ProgramDebugger::thread_of(const ExecContext& context) 
 
 std::uint64_t ProgramDebugger::thread_id(const ExecContext& context) { return thread_of(context).id; }
 
+void ProgramDebugger::callback_ended(ExecContext& context) {
+    const std::lock_guard hold(lock);
+    if (step.thread == &context) step = {.mode = Order::step_into};
+}
+
 void ProgramDebugger::thread_ended(ExecContext& context) {
+    callback_ended(context);
     const std::lock_guard unseen(visiting), hold(lock);
     threads.erase(&context);
-    if (step.thread == &context) step = {};
 }
 
 void ProgramDebugger::for_each_thread(const std::function<void(std::uint64_t, ExecContext&)>& look) {
@@ -142,6 +150,13 @@ ProgramDebugger::Step ProgramDebugger::step_of(const ExecContext& context) {
 }
 
 bool ProgramDebugger::step_ends(const Standpoint& here) {
+    {
+        const std::lock_guard hold(lock);
+        if (!step.thread && step.mode != Order::none) {
+            step = {};  // one thread is enough
+            return true;
+        }
+    }
     const Step own = step_of(here.context);
     return own.mode == Order::step_into || (own.mode == Order::step_over && here.view.depth() <= own.depth) ||
            (own.mode == Order::step_out && here.view.depth() < own.depth);
@@ -149,7 +164,7 @@ bool ProgramDebugger::step_ends(const Standpoint& here) {
 
 bool ProgramDebugger::stops(const Standpoint& here, Breakpoint& breakpoint) {
     const auto has_failed = [&](const Result<std::string>& outcome, std::string_view what, const std::string& text) {
-        if (!outcome)
+        if (!outcome && !here.context.stopped())
             log(here.at, fmt::format("The {} `{}` could not be worked out: {}", what, text, outcome.error()), true);
         return !outcome;
     };
@@ -238,10 +253,59 @@ std::optional<std::string> ProgramDebugger::source_line(const SourcePosition& at
 
 // ---- evaluations and errors ----
 
+/// Code that the overseer may end.
+class ProgramDebugger::Overseen {
+public:
+    Overseen(ProgramDebugger& debugger, Thread& thread) : debugger(debugger), thread(thread), aside(*thread.context) {
+        const std::lock_guard hold(debugger.lock);
+        outer = std::exchange(thread.evaluation, &aside);
+        outer_since = std::exchange(thread.evaluates_since, std::chrono::steady_clock::now());
+    }
+    Overseen(const Overseen&) = delete;
+    ~Overseen() {
+        const std::lock_guard hold(debugger.lock);
+        thread.evaluation = outer;
+        thread.evaluates_since = outer_since;
+    }
+    bool was_ended() const { return aside.has_ended(); }
+
+private:
+    ProgramDebugger& debugger;
+    Thread& thread;
+    ExecContext::Aside aside;
+    ExecContext::Aside* outer;
+    std::chrono::steady_clock::time_point outer_since;
+};
+
+void ProgramDebugger::oversee(const std::stop_token& over) {
+    using namespace std::chrono_literals;
+    while (channel_wait(20ms, over)) {
+        const Order asked = driver->interruption();
+        if (asked == Order::none) continue;
+        // All else that was sent is to be served before that. An input that comes from a file ends at once.
+        const auto patience = asked == Order::detach ? 2000ms : 200ms;
+        const auto latest = std::chrono::steady_clock::now() - patience;
+        bool is_overdue = false;
+        {
+            const std::lock_guard hold(lock);
+            for (auto& [context, thread] : threads) {
+                if (!thread.evaluation || thread.evaluates_since > latest) continue;
+                is_overdue = true;
+                thread.evaluation->end();
+            }
+        }
+        if (is_overdue && asked == Order::detach) program.kill();
+    }
+}
+
 Result<std::string> ProgramDebugger::evaluate(ExecContext& context, const std::function<Result<std::string>()>& work) {
+    const Turn turn(*this, context);
+    if (!turn && !detached) return Failure{"the program has ended"};
     const Evaluating during(thread_of(context));
     during.thread.captured.reset();
+    const Overseen overseen(*this, during.thread);
     Result<std::string> outcome = work();
+    if (overseen.was_ended()) return Failure{"it went on and on, and was ended"};
     if (during.thread.captured) return Failure{*during.thread.captured};
     return outcome;
 }

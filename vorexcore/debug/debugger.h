@@ -1,6 +1,7 @@
 // Stops the threads of one program, in whatever language: on entry, at breakpoints, after steps, and where it fails.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -9,9 +10,11 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "vorexcore/debug/breakpoints.h"
 #include "vorexcore/debug/driver.h"
+#include "vorexcore/exec/context.h"
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/program.h"
 
@@ -52,7 +55,8 @@ public:
 
     // ---- for drivers ----
 
-    /// Runs `work`, which evaluates code, without stops. The first report that it causes is its failure.
+    /// Runs `work`, which evaluates code, without stops. The first report that it causes is its failure. If it goes on
+    /// and on, the driver's next pause or kill ends it, and a driver that leaves ends the program with it.
     Result<std::string> evaluate(ExecContext& context, const std::function<Result<std::string>()>& work);
     /// Inside `evaluate`: from here on a report ends the program after all.
     void let_reports_through(const ExecContext& context);
@@ -75,20 +79,25 @@ private:
         bool evaluating = false, capturing = false;
         std::optional<std::string> captured = {};
         std::optional<std::pair<SourcePosition, std::string>> failure = {};  // that is still to be shown
+        // Under the lock:
+        ExecContext::Aside* evaluation = nullptr;  // the innermost
+        std::chrono::steady_clock::time_point evaluates_since = {};
     };
     struct Step {
-        const ExecContext* thread = nullptr;  // null: none steps
+        const ExecContext* thread = nullptr;  // null: none steps, or whichever comes to a line first
         Order mode = Order::none;
         std::size_t depth = 0;
     };
     class Turn;
     class Evaluating;
+    class Overseen;
 
     void before_statement(ExecContext& context, const SourcePosition& at) override;
     void after_statement(ExecContext& context, const SourcePosition& at) override;
     void asked_to_stop(ExecContext& context, const SourcePosition& at) override;
     bool note_error(ExecContext& context, std::string_view text) override;
     bool defer_end(ExecContext& context, std::string_view text) override;
+    void callback_ended(ExecContext& context) override;
     void thread_ended(ExecContext& context) override;
 
     Thread& thread_of(const ExecContext& context);
@@ -99,6 +108,7 @@ private:
     bool stops(const Standpoint& here, Breakpoint& breakpoint);
     void stop_at_breakpoint(const Standpoint& here);
     void obey(Order order, const Standpoint& here);
+    void oversee(const std::stop_token& over);
 
     Program& program;
     const std::unique_ptr<Driver> driver;
@@ -112,6 +122,8 @@ private:
     std::map<const ExecContext*, Thread> threads;
     std::uint64_t last_thread_id = 0;
     Step step;
+
+    std::jthread overseer;  // of evaluations; none without an editor
 };
 
 }  // namespace vorex::debug

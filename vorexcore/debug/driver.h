@@ -52,6 +52,8 @@ public:
     /// A command waits that a running program is to serve. It is asked before every line.
     virtual bool has_pending() = 0;
     virtual Order serve_running(const Standpoint& here) = 0;
+    /// What waits that evaluated code must not put off for long: a pause, a kill, or, as `detach`, the driver's end.
+    virtual Order interruption() { return Order::none; }
 
     virtual void show_stop(const Standpoint& here, const StopReason& reason) = 0;
     /// Waits for one command, with nothing lent meanwhile, unless `ended` comes first.
@@ -64,8 +66,6 @@ public:
 class DebugTerminal {
 public:
     virtual ~DebugTerminal() = default;
-    /// There is something to read, or the input has ended.
-    virtual bool has_input() = 0;
     /// Nothing at the end of the input, or after a stop.
     virtual std::optional<std::string> read_line(const std::stop_token& stop) = 0;
     virtual void write(std::string_view text) = 0;

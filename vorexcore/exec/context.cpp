@@ -99,6 +99,19 @@ ExecContext::Running::~Running() {
     if (context.program.debugger) context.program.debugger->thread_ended(context);
 }
 
+ExecContext::Aside::Aside(ExecContext& context)
+    : context(context), outer(std::exchange(context.stopping.innermost, &signal)), signal(outer->token()) {}
+ExecContext::Aside::~Aside() {
+    context.stopping.innermost = outer;
+    if (ended) context.halted.fetch_and(~std::uint32_t(ASIDE_ENDED));
+}
+
+void ExecContext::Aside::end() {
+    ended = true;
+    context.halted.fetch_or(ASIDE_ENDED);
+    signal.stop();
+}
+
 void ExecContext::wait_while_visited() {
     own.unlock();
     for (std::uint32_t now; (now = halted.load()) & VISITED;) halted.wait(now);

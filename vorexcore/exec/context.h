@@ -62,7 +62,7 @@ public:
         JUMPING = 16,
         RECORDING = 32
     };
-    enum Halt : std::uint32_t { HALTED = 1, VISITED = 2 };
+    enum Halt : std::uint32_t { HALTED = 1, VISITED = 2, ASIDE_ENDED = 4 };
     static constexpr std::uint64_t budget = 99'999;       // statements between two frames
     static constexpr std::uint64_t frame_after = 50'000;  // statements after which a loop ends the frame itself
 
@@ -106,7 +106,9 @@ public:
     /// The running body must end: the program or this thread was stopped, or a RETURN, EXIT or GOTO is under way.
     bool should_stop() const { return (control.flow & ~std::uint32_t(RECORDING)) || stopped(); }
     /// The program or this thread was stopped.
-    bool stopped() const { return (halted.load(std::memory_order_relaxed) & HALTED) || program.killed(); }
+    bool stopped() const {
+        return (halted.load(std::memory_order_relaxed) & (HALTED | ASIDE_ENDED)) || program.killed();
+    }
     /// Ends this thread, not the program. Any thread may call it.
     void stop();
     /// The same with a line in the log, as when an error or the program's own END stops it.
@@ -129,6 +131,22 @@ public:
     bool wait(std::chrono::nanoseconds time) { return channel_wait(time, stopping); }
     /// Becomes true when this thread next waits, if there is one.
     std::shared_ptr<std::atomic<bool>> set_at_wait;
+    /// Something that the thread does in the middle of its work, such as working out a breakpoint's condition. Another
+    /// thread can end it alone: until it has unwound, this thread is `stopped`.
+    class Aside {
+    public:
+        explicit Aside(ExecContext& context);
+        Aside(const Aside&) = delete;
+        ~Aside();
+        void end();
+        bool has_ended() const { return ended; }
+
+    private:
+        ExecContext& context;
+        const StopSignal* const outer;
+        StopSignal signal;
+        std::atomic<bool> ended = false;
+    };
     /// From another thread: calls `look` between two statements of this one, or while it waits.
     template <class Look>
     void visit(Look look) {
@@ -254,8 +272,22 @@ public:
     std::uint64_t frame_time_ms = 16;  // SET YIELD; 0: a frame's end never waits
     const SourcePosition* position = nullptr;
     const Locator* locator = nullptr;  // while a language runs that doesn't keep `position` up to date
-    StopSignal stopping;               // given by stop(), and by the program's
-    char* stack_floor = nullptr;       // calls are refused below this address
+    /// Given by stop(), by the program's, and by the end of an Aside to what runs in that.
+    class Stopping {
+    public:
+        explicit Stopping(std::stop_token program) : whole(std::move(program)) {}
+        void stop() { whole.stop(); }
+        // On its own thread:
+        bool stopped() const { return innermost->stopped(); }
+        std::stop_token token() const { return innermost->token(); }
+        operator std::stop_token() const { return token(); }
+
+    private:
+        friend class Aside;
+        StopSignal whole;
+        const StopSignal* innermost = &whole;
+    } stopping;
+    char* stack_floor = nullptr;  // calls are refused below this address
 
     /// What statements have set for drawing, and the blocks of theirs that are open.
     struct Drawing {

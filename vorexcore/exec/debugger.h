@@ -17,6 +17,8 @@ public:
     virtual void after_statement(ExecContext& context, const SourcePosition& at) = 0;
     /// The statement DEBUGGER.
     virtual void asked_to_stop(ExecContext&, const SourcePosition&) {}
+    /// A callback has ended whose thread goes on, if only to run it again.
+    virtual void callback_ended(ExecContext&) {}
     /// The context has been let go, and may be gone afterwards.
     virtual void thread_ended(ExecContext&) {}
     /// Hears of every error first; true: it belongs to something that the debugger evaluates, so nobody else hears.

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/scene.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"
@@ -133,6 +134,7 @@ static void run_timer(ExecContext& context, const std::stop_token& asked, const 
     auto due = time_after(interval);
     while (channel_wait_until(due, asked) && !context.stopped()) {
         tick(context);
+        if (context.program.debugger) context.program.debugger->callback_ended(context);
         if (!repeats) return;
         const auto now = Clock::now();
         due = interval < Clock::time_point::max() - due ? due + interval : Clock::time_point::max();

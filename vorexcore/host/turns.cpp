@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "vorexchannel/engine_lock.h"
+#include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/host/sprites/behaviors.h"
@@ -98,6 +99,7 @@ static void take_turns(ExecContext& context, WorldTicker& ticker, const std::sto
     for (auto seen = program.world->tick(); !context.stopped() && ticker.wait_after(seen, asked, has_work);) {
         seen = program.world->tick();
         take_turn(context);
+        if (program.debugger) program.debugger->callback_ended(context);
         go_on_after_end(context);
     }
 }

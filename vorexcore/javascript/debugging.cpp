@@ -181,7 +181,7 @@ bool Debugging::at_line(JSContext* js, unsigned count, JS::Value* values) {
             own.debugger.stop({own.debugger, caller.context, at, view}, StopReason::Breakpoint{});
         else
             own.debugger.on_line(caller.context, at, view);
-        given.rval().setBoolean(own.after_the_end || !caller.context.stopped());
+        given.rval().setBoolean(own.may_go_on(caller.context));
         return true;
     });
 }

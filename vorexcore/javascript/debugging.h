@@ -30,8 +30,10 @@ public:
     /// Serves the editor in `for (;;);`, which never comes to a statement.
     void at_interrupt(JavaScriptCaller& caller);
 
-    /// What has failed is being looked at, so code runs although the program has ended.
-    bool looks_after_the_end() const { return after_the_end; }
+    /// Not once its thread was stopped, unless that is what an editor looks at.
+    bool may_go_on(const ExecContext& context) const {
+        return !context.stopped() || (after_the_end && !(context.halted & ExecContext::ASIDE_ENDED));
+    }
 
 private:
     class View;

@@ -109,8 +109,8 @@ bool Engine::call_prelude(const char* name, const JS::HandleValueArray& argument
 // ---- interrupts ----
 
 bool Engine::attend(bool can_wait) {
-    if (debugging && debugging->looks_after_the_end()) return true;
     const ExecContext& context = caller->context;
+    if (debugging && context.stopped() && debugging->may_go_on(context)) return true;
     if (!context.stopped() && can_wait) {
         const JS::AutoSaveExceptionState aside(js);
         caller->serve_pause();

@@ -61,6 +61,22 @@ Ref main_globals() {
     return Ref::share(main ? PyModule_GetDict(main) : nullptr);
 }
 
+/// Python traces nothing that its own trace function runs, and only a trace function can end code.
+class Traceable {
+public:
+    Traceable() { state->tracing = 0; }
+    Traceable(const Traceable&) = delete;
+    ~Traceable() {
+        state->tracing = tracing;
+        state->cframe->use_tracing = use_tracing;
+    }
+
+private:
+    PyThreadState* const state = PyThreadState_Get();
+    const int tracing = state->tracing;
+    const std::uint8_t use_tracing = state->cframe->use_tracing;
+};
+
 Result<std::string> python_debug_eval(std::string_view text, PyObject* globals, PyObject* locals) {
     if (!globals || !locals) return Failure{"the program has not started"};
     if (text.find('\0') != text.npos) return Failure{"source code string cannot contain null bytes"};
@@ -71,6 +87,7 @@ Result<std::string> python_debug_eval(std::string_view text, PyObject* globals, 
         PyErr_Clear();
         code = Ref(Py_CompileString(std::string(text).c_str(), file.c_str(), Py_file_input));
     }
+    const Traceable traceable;
     const Ref result(code ? PyEval_EvalCode(code.get(), globals, locals) : nullptr);
     if (!result) return Failure{summary_of(take_exception().get())};
     return is_expression ? python_debug_repr(result.get()) : "";

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -45,6 +46,15 @@ std::optional<std::string> read_line(int from, const std::stop_token& stop) {
     return {};
 }
 
+/// On a terminal a command gets one line, whatever font or image it carries, so that what the game prints can be read.
+std::string cut_to_terminal(std::string line) {
+    winsize size{};
+    if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0) return line;
+    const std::size_t width = size.ws_col ? size.ws_col : 80;
+    if (byte_of_character(line, width) < line.size()) line.replace(byte_of_character(line, width - 1), line.npos, "…");
+    return line;
+}
+
 class Terminal final : public GraphicsBackend, public AudioBackend, public SystemChannel {
 public:
     Result<> send(GfxCommand command) override {
@@ -80,7 +90,7 @@ public:
         return default_answer(command);
     }
 
-    void show(const auto& command) { write(record::to_json(command) + '\n', true); }
+    void show(const auto& command) { write(cut_to_terminal(record::to_json(command)) + '\n', true); }
 
     void send(const ProgramError& error) override { warn("{}", log_lines(error)); }
     void send_end(std::uint32_t given) override { code = given; }
@@ -119,10 +129,6 @@ public:
     }
     ~DebuggerTerminal() override { close(input); }
 
-    bool has_input() override {
-        pollfd asked{input, POLLIN, 0};
-        return poll(&asked, 1, 0) > 0;
-    }
     std::optional<std::string> read_line(const std::stop_token& stop) override {
         auto line = input < 0 ? std::nullopt : vorex::read_line(input, stop);
         if (line && isatty(input)) terminal->note_line_end();
