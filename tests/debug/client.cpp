@@ -90,18 +90,17 @@ TEST(DebugClient, PushedStatementsThatFailEndTheProgram) {
 
 TEST(DebugClient, AConditionThatNeverEndsStopsAtAPause) {
     Editor editor(Files{{"main.py", "import vorex\ndef wait():\n  while True: vorex.delay(1)\nx = 1\n"}});
-    editor
-        .set_breakpoint(4, R"("condition":"wait()") ");
-        editor.command("continue");
+    editor.set_breakpoint(4, R"-("condition":"wait()")-");
+    editor.command("continue");
     EXPECT_THAT(editor.command("pause"), EndsWith(R"("problem":true}})"));
     EXPECT_EQ(place_of_stop(editor.next()), "breakpoint main.py:4");
     EXPECT_EQ(editor.finish(), 0);
 }
 
 TEST(DebugClient, AConditionThatTheHostRefusesEndsNoGame) {
-    Editor editor(Files{{"main.vorex", "x = 1\ny = 2\n"}});
+    Editor editor(Files{{"main.vorex", "x = 1\ny = 2\nz = 3\n"}});
     for (const std::string_view what : {R"("condition":"spritex(9) > 1")", R"("log_message":"at {spritex(9)}")"}) {
-        editor.set_breakpoint(what.starts_with("\"c") ? 1 : 2, what);
+        editor.set_breakpoint(what.starts_with("\"c") ? 2 : 3, what);
         editor.command("continue");
         EXPECT_THAT(editor.next(), AllOf(HasSubstr("SPRITEX"), EndsWith(R"("problem":true}})")));
         EXPECT_THAT(place_of_stop(editor.next()), StartsWith("breakpoint main.vorex:"));

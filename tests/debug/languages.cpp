@@ -199,7 +199,7 @@ TEST_P(Debugging, PushedCodeThatNeverEndsIsEndedAloneOrWithTheGame) {
         for (int i = 0; i < 2; ++i) {
             editor.send(endless);
             EXPECT_THAT(editor.command("pause"), EndsWith(R"("ok":false,"halted":false}})"));
-            if (is_running && i == 0) {
+            if (is_running) {
                 EXPECT_THAT(place_of_stop(editor.next()), StartsWith("pause " + language.main_file));
                 EXPECT_EQ(editor.push("40 + 2"), "42");
                 editor.command("continue");
