@@ -8,28 +8,11 @@
 // Options: --players 200  --seconds 10  --stalled 0 (players who never read)  --idle 0 (silent connections besides:
 // they have asked for a page and may stay half a minute; for the stand-in, which has no limit of slots, they are
 // WebSockets)  --sign-ins 0 (so many always wait for their hash, and newcomers join meanwhile; not for the stand-in).
-#include <fmt/core.h>
-#include <netdb.h>
-#include <netinet/tcp.h>
-#include <signal.h>
-#include <sys/epoll.h>
-#include <sys/prctl.h>
-#include <sys/resource.h>
-#include <sys/socket.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <array>
-#include <chrono>
 #include <cmath>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <map>
-#include <thread>
-#include <vector>
 
+#include "bench/players.h"
 #include "tests/support/folders.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/server/api/families.h"
@@ -117,37 +100,6 @@ std::pair<std::string, pid_t> start_stand_in() {
     std::exit(0);
 }
 
-// The real server
-
-/// Gives its address once it listens there.
-std::pair<std::string, pid_t> start_server() {
-    sockaddr_in free{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    auto* any = reinterpret_cast<sockaddr*>(&free);
-    socklen_t size = sizeof free;
-    const int probe = socket(AF_INET, SOCK_STREAM, 0);
-    if (bind(probe, any, size) || getsockname(probe, any, &size) || close(probe)) std::exit(1);
-    const std::string address = "127.0.0.1:" + std::to_string(ntohs(free.sin_port));
-    const auto program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("vorexnet-server");
-
-    const pid_t pid = fork();
-    if (!pid) {
-        prctl(PR_SET_PDEATHSIG, SIGTERM);
-        if (freopen("/dev/null", "w", stdout))
-            execl(program.c_str(), program.c_str(), "-s", "-a", address.c_str(), "--db-path",
-                  ":memory:", (source_folder() + "/bench/load").c_str(), nullptr);
-        std::perror(program.c_str());
-        _exit(1);
-    }
-    while (waitpid(pid, nullptr, WNOHANG) == 0) {
-        const int knock = socket(AF_INET, SOCK_STREAM, 0);
-        const bool listens = connect(knock, any, size) == 0;
-        close(knock);
-        if (listens) return {address, pid};
-        std::this_thread::sleep_for(20ms);
-    }
-    std::exit(1);
-}
-
 // The players
 
 struct Figures {
@@ -168,28 +120,6 @@ struct Figures {
         return double(i) / 100;
     }
 };
-
-/// Connects, asks, and reads the head of the answer, which must have that status.
-int ask(const sockaddr_in& server, const std::string& path, std::string_view headers, std::string_view status,
-        std::string_view body = {}) {
-    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-    const auto request = fmt::format("{} {} HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n{}\r\n{}",
-                                     body.empty() ? "GET" : "POST", path, body.size(), headers, body);
-    std::string head;
-    if (connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0 &&
-        send(socket, request.data(), request.size(), 0) == ssize_t(request.size()))
-        for (char byte; !head.ends_with("\r\n\r\n") && recv(socket, &byte, 1, 0) == 1;) head += byte;
-    if (head.starts_with(fmt::format("HTTP/1.1 {}", status))) return socket;
-    fmt::print(stderr, "{}: {}\n", path, head.empty() ? std::strerror(errno) : head);
-    std::exit(1);
-}
-
-int open_websocket(const sockaddr_in& server, const std::string& name) {
-    return ask(server, "/ws?name=" + name,
-               "Connection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
-               "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n",
-               "101");
-}
 
 /// Strangers who guess passwords as fast as they are answered, for as long as the threads are kept.
 std::vector<std::jthread> start_sign_ins(const sockaddr_in& server, int count) {
@@ -223,45 +153,24 @@ void time_joins(const std::stop_token& stop, const sockaddr_in& server) {
 
 class Player {
 public:
-    Player(const sockaddr_in& server, const std::string& name) : socket(open_websocket(server, name)) {}
+    Player(const sockaddr_in& server, const std::string& name) : connection(open_websocket(server, name)) {}
 
     /// Takes in what has come. False once the server has closed.
     bool read(Figures& figures) {
-        static thread_local std::array<char, 1 << 18> buffer;
-        const auto got = recv(socket, buffer.data(), buffer.size(), MSG_DONTWAIT);
-        if (got <= 0) return got < 0 && errno == EAGAIN;
-        const double now = clock_of_minute();
-        rest.append(buffer.data(), std::size_t(got));
-        std::size_t used = 0;
-        while (const std::size_t size = take(std::string_view(rest).substr(used), now, figures)) used += size;
-        rest.erase(0, used);
-        return true;
+        return connection.read([&, now = clock_of_minute()](std::uint8_t kind, std::string_view payload) {
+            // Only moves are of interest, and decoding every command would take longer than sending it.
+            constexpr std::string_view move_sprite = "\xEA\x01";
+            const auto frame = kind == 0x82 ? decode_token_frame(payload) : std::nullopt;
+            GfxCommand::MoveSprite move;
+            if (frame && frame->channel == Channel::graphics && frame->payload.starts_with(move_sprite) &&
+                record::read_binary(frame->payload.substr(3), move) == record::Payload::good)
+                note(move, now, figures);
+        });
     }
 
-    const int socket;
+    Connection connection;
 
 private:
-    std::size_t take(std::string_view bytes, double now, Figures& figures) {
-        if (bytes.size() < 2) return 0;
-        const auto byte = [&](std::size_t i) { return std::uint64_t(static_cast<unsigned char>(bytes[i])); };
-        std::size_t start = byte(1) < 126 ? 2 : byte(1) == 126 ? 4 : 10;
-        if (bytes.size() < start) return 0;
-        std::uint64_t size = start == 2 ? byte(1) : 0;
-        for (std::size_t i = 2; i < start; ++i) size = size << 8 | byte(i);
-        if (bytes.size() < start + size) return 0;
-
-        if (byte(0) == 0x89) send(socket, "\x8A\x80mask", 6, MSG_NOSIGNAL);  // a ping
-
-        // Only moves are of interest, and decoding every command would take longer than sending it.
-        constexpr std::string_view move_sprite = "\xEA\x01";
-        const auto frame = byte(0) == 0x82 ? decode_token_frame(bytes.substr(start, size)) : std::nullopt;
-        GfxCommand::MoveSprite move;
-        if (frame && frame->channel == Channel::graphics && frame->payload.starts_with(move_sprite) &&
-            record::read_binary(frame->payload.substr(3), move) == record::Payload::good)
-            note(move, now, figures);
-        return start + size;
-    }
-
     void note(const GfxCommand::MoveSprite& move, double now, Figures& figures) {
         const int step = int(move.x);
         if (steps.size() <= move.id) steps.resize(move.id + 1);
@@ -275,74 +184,8 @@ private:
                                   figures.delays.size() - 1)];
     }
 
-    std::string rest;
     std::vector<int> steps;  // by sprite
 };
-
-// The server's costs
-
-struct Costs {
-    double cpu = 0;        // seconds
-    std::uint64_t kB = 0;  // in memory
-};
-
-Costs costs_of(pid_t pid) {
-    std::ifstream stat(fmt::format("/proc/{}/stat", pid));
-    std::string line;
-    std::getline(stat, line);
-    unsigned long user = 0, system = 0, pages = 0;
-    std::sscanf(line.c_str() + std::min(line.rfind(')') + 1, line.size()),
-                " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu %*d %*d %*d %*d %*d %*d %*u %*u %lu", &user,
-                &system, &pages);
-    return {double(user + system) / double(sysconf(_SC_CLK_TCK)), pages * std::uint64_t(sysconf(_SC_PAGESIZE)) / 1024};
-}
-
-sockaddr_in resolve(const std::string& address) {
-    const auto colon = std::min(address.rfind(':'), address.size());
-    const addrinfo hints{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
-    addrinfo* found = nullptr;
-    const auto port = address.substr(std::min(colon + 1, address.size()));
-    if (getaddrinfo(address.substr(0, colon).c_str(), port.c_str(), &hints, &found) || !found) {
-        fmt::print(stderr, "{}: no such address\n", address);
-        std::exit(1);
-    }
-    sockaddr_in result;
-    std::memcpy(&result, found->ai_addr, sizeof result);
-    freeaddrinfo(found);
-    return result;
-}
-
-/// Some of the players, who share a thread.
-struct Group {
-    std::vector<std::unique_ptr<Player>> players;
-    int poll = epoll_create1(0);
-    Figures figures;
-
-    void add(std::unique_ptr<Player> player) {
-        epoll_event event{.events = EPOLLIN, .data = {.ptr = player.get()}};
-        epoll_ctl(poll, EPOLL_CTL_ADD, player->socket, &event);
-        players.push_back(std::move(player));
-    }
-
-    void play(std::chrono::steady_clock::time_point end) {
-        std::array<epoll_event, 64> events;
-        while (std::chrono::steady_clock::now() < end) {
-            const int count = epoll_wait(poll, events.data(), int(events.size()), 10);
-            for (int i = 0; i < count; ++i) {
-                auto& player = *static_cast<Player*>(events[std::size_t(i)].data.ptr);
-                if (player.read(figures)) continue;
-                fmt::print("a player was sent away\n");
-                epoll_ctl(poll, EPOLL_CTL_DEL, player.socket, nullptr);
-            }
-        }
-    }
-};
-
-void play(std::span<Group> groups, std::chrono::milliseconds time) {
-    const auto end = std::chrono::steady_clock::now() + time;
-    std::vector<std::jthread> threads;
-    for (auto& group : groups) threads.emplace_back([&group, end] { group.play(end); });
-}
 
 }  // namespace
 
@@ -358,13 +201,10 @@ int main(int count, char** arguments) {
         else
             pid = std::atoi(arguments[i]);
     }
-    rlimit files;
-    getrlimit(RLIMIT_NOFILE, &files);
-    files.rlim_cur = files.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &files);
+    allow_many_sockets();
     const bool stand_in = address == "stand-in";
     const bool is_ours = stand_in || address.empty();
-    if (is_ours) std::tie(address, pid) = stand_in ? start_stand_in() : start_server();
+    if (is_ours) std::tie(address, pid) = stand_in ? start_stand_in() : start_server(source_folder() + "/bench/load");
     const sockaddr_in server = resolve(address);
 
     // Silent connections stay open until this program ends.
@@ -379,17 +219,17 @@ int main(int count, char** arguments) {
     }
     for (int i = 0; i < options["--stalled"]; ++i) open_websocket(server, "stalled" + std::to_string(i));
 
-    std::vector<Group> groups(4);
+    std::vector<Group<Player, Figures>> groups(4);
     const int players = options["--players"], seconds = options["--seconds"];
     for (int i = 0; i < players; ++i)
         groups[std::size_t(i) % groups.size()].add(std::make_unique<Player>(server, "player" + std::to_string(i)));
     auto strangers = start_sign_ins(server, options["--sign-ins"]);
-    play(groups, 2s);
+    play(std::span(groups), 2s);
     for (auto& group : groups) group.figures = {};
 
     const Costs start = costs_of(pid);
     if (!strangers.empty()) strangers.emplace_back(time_joins, server);
-    play(groups, std::chrono::seconds(seconds));
+    play(std::span(groups), std::chrono::seconds(seconds));
     const Costs end = costs_of(pid);
     for (auto& stranger : strangers) stranger.request_stop();
     strangers.clear();

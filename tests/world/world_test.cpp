@@ -419,17 +419,47 @@ TEST_F(World, AShapeThatItsProgramHasReleasedGoesWithItsLastPolygon) {
     EXPECT_TRUE(world.mutation_points(0, second)) << "the program still holds it";
 }
 
-TEST_F(World, AStatementThatAStepMayHaveOvertakenIsToldAgain) {
+TEST_F(World, ASpriteIsToldAgainWhereAStepMayHaveOvertakenAStatement) {
     sprite(1, 0, 0, "", 1);
     behave(1, {velocity(2, 0)}, "go", 1);
+    const auto before = world.stage();
     world.step([&](StepResult) {
+        EXPECT_EQ(world.stage(), before + 1);
         const std::jthread program([&] {  // the thread that sends a step may not take the world's lock
             world.clear_behaviors(1, 1);
             world.move_sprite(1, 1, 50, 0);
         });
     });
+    EXPECT_EQ(world.stage(), before + 2);
+    world.tell_again(1);
     EXPECT_EQ(world.step().updates.at(0).x, 50);
     EXPECT_THAT(world.step().updates, IsEmpty());
+}
+
+TEST_F(World, OnlyWhatPlayersDontKnowIsTold) {
+    using C = GfxCommand;
+    sprite(1, 5, 5, "hero");
+    world.set_room(0, 1, true, {});
+    const auto set = [&] { return world.news(1, {*world.set_sprite_record(1)}).size(); };
+    EXPECT_EQ(set(), 1u);
+    world.set_velocity(0, 1, 2, 0);
+    EXPECT_EQ(set(), 0u) << "the step tells of that";
+    EXPECT_EQ(world.step().updates.at(0).x, 7);
+    EXPECT_EQ(set(), 0u);
+    world.move_sprite(0, 1, 9, 9);
+    EXPECT_EQ(set(), 1u);
+    EXPECT_EQ(world.news(1, {C::MoveSprite{1}}).size(), 1u);
+
+    behave(1, {Cmd::BImage{text("hurt"), {}}});
+    const auto step = world.step();
+    ASSERT_EQ(step.looks.size(), 1u);
+    EXPECT_EQ(step.looks[0].texture, "hurt");
+    EXPECT_EQ(step.looks[0].alpha, std::nullopt);
+
+    world.set_room(0, 1, false, {});
+    behave(1, {velocity(1, 0)}, "go");
+    world.step();
+    EXPECT_EQ(set(), 1u) << "without SYNC only its owner has heard of the step";
 }
 
 TEST_F(World, ASceneTakesAwayWhatItsBehavioursShowed) {

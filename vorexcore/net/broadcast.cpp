@@ -43,10 +43,7 @@ namespace {
 
 /// The layers of the sprites that a command places without naming one. The world is asked before any lock is taken.
 void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<SpriteId, std::uint8_t>& layers) {
-    const auto note = [&](SpriteId id) {
-        const auto sprite = world.sprite_state(id);
-        layers[id] = sprite ? sprite->layer : 0;
-    };
+    const auto note = [&](SpriteId id) { layers[id] = world.layer_of(id); };
     if (const auto* move = command.value.get_if<C::MoveSprite>()) {
         note(move->id);
     } else if (const auto* set = command.value.get_if<C::SetSprite>()) {
@@ -56,16 +53,14 @@ void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<S
     }
 }
 
-template <class Offsets>
-void take_off(const Offsets& offsets, std::uint8_t layer, auto& placed) {
+void take_off(const ScrollOffsets& offsets, std::uint8_t layer, auto& placed) {
     const auto found = offsets.find(layer);
     if (found == offsets.end()) return;
     placed.x -= found->second.x;
     placed.y -= found->second.y;
 }
 
-template <class Offsets>
-void shift(GfxCommand& command, const Offsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
+void shift(GfxCommand& command, const ScrollOffsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
     const auto layer_of = [&](SpriteId sprite) {
         const auto found = layers.find(sprite);
         return found == layers.end() ? std::uint8_t(0) : found->second;
@@ -92,12 +87,13 @@ void NetState::send_graphics(const Audience& audience, const GfxCommand& command
     std::shared_lock hold(lock);
     for (const auto& [slot, player] : players) {
         if (!player.outbox || (only && slot != *only) || !audience.reaches(slot, player.record.room)) continue;
-        if (player.offsets.empty()) {
+        const std::lock_guard as_seen(player.view->lock);
+        if (player.view->offsets.empty()) {
             if (!plain) plain = encode_graphics_frame(command);
             player.outbox->put_or_warn(plain);
         } else {
             GfxCommand own = command;
-            shift(own, player.offsets, layers);
+            shift(own, player.view->offsets, layers);
             player.outbox->put_or_warn(encode_graphics_frame(own));
         }
     }
@@ -125,18 +121,26 @@ bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle
 
 }  // namespace
 
-void NetState::tell_of_sprite(SpriteId sprite, GfxCommand command) {
+void NetState::tell_of_sprite(SpriteId sprite, GfxCommand command, const std::function<void()>& before) {
     const std::lock_guard in_order(telling);
-    for (const auto& [room, news] : world->news(sprite, std::move(command))) send_graphics(all_in(room), news);
+    const auto stage = world->stage();
+    const auto all_news = world->news(sprite, std::move(command));
+    if (all_news.empty()) return;
+    if (before) before();
+    for (const auto& [room, news] : all_news) send_graphics(all_in(room), news);
+    // A step's news of it may have overtaken ours, or ours a step's.
+    if (stage % 2 || world->stage() != stage) world->tell_again(sprite);
 }
 
-std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command) {
+std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command,
+                                          const std::function<void()>& before) {
     if (const auto sprite = sprite_of(command)) {
         if (is_particle(*sprite) && !config.particles)
             return program == host_slot ? std::nullopt : std::optional(std::move(command));
-        tell_of_sprite(*sprite, std::move(command));
+        tell_of_sprite(*sprite, std::move(command), before);
         return {};
     }
+    if (before) before();
     if (command.value.get_if<C::DefinePattern>()) {  // or players would be told of patterns that they don't know
         send_graphics(all_in(""), command);
         return {};
@@ -190,30 +194,50 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
 
 // ---- what the world does ----
 
-std::vector<SharedMessage> NetState::step_messages(const StepResult& step, const std::vector<bool>& seen,
-                                                   const Offsets& offsets) const {
-    // A view of one's own is of use to nobody else.
-    const auto packing = offsets.empty() ? websocket::Packing::possible : websocket::Packing::never;
-    std::vector<SharedMessage> messages;
-    for (GfxCommand& command : step.commands(seen)) {
-        if (!offsets.empty()) shift(command, offsets, {});
-        messages.push_back(encode_graphics_frame(command, {}, packing));
-    }
-    return messages;
-}
-
 void NetState::send_step(const StepResult& step) {
     if (step.audiences.empty()) return;
-    std::map<std::pair<std::vector<bool>, Offsets>, std::vector<SharedMessage>> views;
+    // What everybody in a room belongs to, and what only a sprite's owner does.
+    std::map<std::string_view, std::vector<bool>> rooms;
+    std::map<ProgramSlot, std::vector<std::size_t>> owned;
+    for (std::size_t i = 0; i < step.audiences.size(); ++i)
+        if (!step.audiences[i].synced) owned[step.audiences[i].owner].push_back(i);
+    const auto seen_by = [&](const PlayerRecord& player) {
+        const auto [known, is_new] = rooms.try_emplace(player.room);
+        if (is_new)
+            for (const Audience& one : step.audiences)
+                known->second.push_back(one.synced && Audience::in_room(one.room, player.room));
+        std::vector<bool> seen = known->second;
+        if (const auto own = owned.find(player.slot); own != owned.end())
+            for (const std::size_t i : own->second) seen[i] = step.audiences[i].reaches(player.slot, player.room);
+        return seen;
+    };
+
+    struct Messages {
+        std::vector<GfxCommand> commands;
+        std::vector<SharedMessage> plain;
+        std::optional<MovedSprites> moved;  // the first of them, for players who have scrolled
+    };
+    std::map<std::vector<bool>, Messages> all;
     std::shared_lock hold(lock);
     for (const auto& [slot, player] : players) {
         if (!player.outbox) continue;
-        std::vector<bool> seen;
-        for (const Audience& audience : step.audiences) seen.push_back(audience.reaches(slot, player.record.room));
-        if (std::ranges::find(seen, true) == seen.end()) continue;
-        const auto [view, is_new] = views.try_emplace({std::move(seen), player.offsets});
-        if (is_new) view->second = step_messages(step, view->first.first, view->first.second);
-        for (const auto& message : view->second) player.outbox->put_or_warn(message);
+        const auto [entry, is_new] = all.try_emplace(seen_by(player.record));
+        Messages& messages = entry->second;
+        if (is_new) {
+            messages.commands = step.commands(entry->first);
+            for (const GfxCommand& command : messages.commands)
+                messages.plain.push_back(encode_graphics_frame(command));
+        }
+        const std::lock_guard as_seen(player.view->lock);
+        for (std::size_t i = 0; i < messages.plain.size(); ++i) {
+            auto* moved = messages.commands[i].value.get_if<C::SpriteStateUpdate>();
+            if (!moved || player.view->offsets.empty()) {
+                player.outbox->put_or_warn(messages.plain[i]);
+                continue;
+            }
+            if (!messages.moved) messages.moved.emplace(std::move(*moved));
+            player.outbox->put_or_warn(messages.moved->seen_from(player.view->offsets));
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,6 +25,7 @@
 #include "vorexcore/net/shared_fields.h"
 #include "vorexcore/net/slot_queue.h"
 #include "vorexcore/net/wire/frame.h"
+#include "vorexcore/net/wire/moved_sprites.h"
 #include "vorexcore/net/wire/outbox.h"
 #include "vorexcore/records/claims.h"
 #include "vorexcore/world/sprite_world.h"
@@ -146,23 +148,23 @@ public:
     /// For what a program tells its own player, which must not be lost: waits until they have read most of it.
     void wait_for_client(ProgramSlot slot, const std::stop_token& stop) const;
     /// Sends what a program does with sprites and shaders to all who see it. Answers what is left of the command, which
-    /// concerns the program's own player alone.
-    std::optional<GfxCommand> relay(ProgramSlot program, GfxCommand command);
+    /// concerns the program's own player alone. `before` is called first, unless it says nothing new of a sprite.
+    std::optional<GfxCommand> relay(ProgramSlot program, GfxCommand command, const std::function<void()>& before = {});
     /// What has moved and changed in a step of the world.
     void send_step(const StepResult& step);
 
 private:
-    struct Offset {
-        float x = 0, y = 0;
-        auto operator<=>(const Offset&) const = default;
+    /// Held from asking where sprites are until the player has been told as they see it.
+    struct View {
+        std::mutex lock;
+        ScrollOffsets offsets;
     };
-    using Offsets = std::map<std::uint8_t, Offset>;  // by layer; none where the player hasn't scrolled
     struct Player {
         PlayerRecord record;
         std::shared_ptr<SharedFields> fields;
         std::shared_ptr<Outbox> outbox;  // none for the host
         std::shared_ptr<SlotQueue> queue;
-        Offsets offsets;
+        std::shared_ptr<View> view = std::make_shared<View>();
         std::set<std::string> handlers;
     };
     struct Pending {
@@ -187,11 +189,9 @@ private:
     /// Each player is told places as they see them. `only`: nobody else gets it.
     void send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only = {});
     /// What a program has done with a sprite.
-    void tell_of_sprite(SpriteId sprite, GfxCommand command);
+    void tell_of_sprite(SpriteId sprite, GfxCommand command, const std::function<void()>& before);
     /// The whole of a sprite, for players who didn't see it before.
     void show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only = {});
-    std::vector<SharedMessage> step_messages(const StepResult& step, const std::vector<bool>& seen,
-                                             const Offsets& offsets) const;
     void relay_shader(ProgramSlot program, const GfxCommand& command);
 
     OutboundMessage state_update() const;
@@ -202,7 +202,7 @@ private:
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
     SharedFields host_fields;
 
-    // Taken in this order. Only the first is held while the world is asked.
+    // Taken in this order, and a player's view last. Only the first and a view are held while the world is asked.
     std::mutex telling;  // from asking how a sprite is, or who sees it, until players have been told
     std::mutex sending;  // keeps messages about the shared data in order
     mutable std::shared_mutex lock;

@@ -88,32 +88,34 @@ void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
 }
 
 void NetState::set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y) {
+    std::shared_ptr<View> view;
+    std::shared_ptr<Outbox> outbox;
     std::string room;
     {
-        std::unique_lock hold(lock);
-        const auto player = players.find(slot);
-        if (player == players.end()) return;
-        Offsets& offsets = player->second.offsets;
-        const auto before = offsets.find(layer);
-        const Offset offset{x, y};
-        if (offset == (before == offsets.end() ? Offset() : before->second)) return;
-        scrolled -= !offsets.empty();
-        if (offset == Offset())
-            offsets.erase(layer);
-        else
-            offsets[layer] = offset;
-        scrolled += !offsets.empty();
-        room = player->second.record.room;
+        std::shared_lock hold(lock);
+        const Player* player = find(slot);
+        if (!player || !player->outbox) return;
+        view = player->view, outbox = player->outbox, room = player->record.room;
     }
+    // A step that is sent meanwhile waits, so the places here are never older than what came before them.
+    const std::lock_guard as_seen(view->lock);
+    ScrollOffsets& offsets = view->offsets;
+    const auto before = offsets.find(layer);
+    const Point2F old = before == offsets.end() ? Point2F() : before->second;
+    if (x == old.x && y == old.y) return;
+    scrolled -= !offsets.empty();
+    if (x == 0 && y == 0)
+        offsets.erase(layer);
+    else
+        offsets[layer] = {x, y};
+    scrolled += !offsets.empty();
+
     C::Batch moved;
-    for (const SpriteId sprite : world->sprites_on_layer(layer)) {
-        const auto audience = world->sprite_audience(sprite);
-        const auto at = world->world_transform(sprite);
-        if (at && audience &&
-            (audience->owner == slot || (is_shared(sprite, *audience) && Audience::in_room(audience->room, room))))
-            moved.commands.push_back({C::MoveSprite{sprite, static_cast<float>(at->x), static_cast<float>(at->y)}});
-    }
-    if (!moved.commands.empty()) send_graphics(all_in(""), {std::move(moved)}, slot);
+    for (const auto& [sprite, at, audience] : world->places_on_layer(layer))
+        if (audience.owner == slot || (is_shared(sprite, audience) && Audience::in_room(audience.room, room)))
+            moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - x, float(at.y) - y}});
+    if (!moved.commands.empty())
+        outbox->put_or_warn(encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never));
 }
 
 void NetState::send_layer_command(const std::string& room, const GfxCommand& command) {

@@ -18,19 +18,33 @@ void SlotBridge::wait_for_client() {
     if (client) client->wait_for_room(program_stop);
 }
 
+void SlotBridge::put(const GfxCommand& command) {
+    if (client) client->put_or_warn(encode_graphics_frame(command, client->next_frame_value()));
+}
+
+void SlotBridge::open_frame() {
+    if (frame_waits.exchange(false)) put(C::BeginFrame{});
+}
+
 Result<> SlotBridge::send(GfxCommand command) {
     wait_for_client();
-    const auto own = net->relay(slot, std::move(command));
-    if (own && client) client->put_or_warn(encode_graphics_frame(*own, client->next_frame_value()));
+    if (command.value.get_if<C::BeginFrame>()) {
+        frame_waits = true;
+        return {};
+    }
+    if (command.value.get_if<C::EndFrame>() && frame_waits.exchange(false)) return {};
+    if (const auto own = net->relay(slot, std::move(command), [this] { open_frame(); })) {
+        open_frame();
+        put(*own);
+    }
     return {};
 }
 
 Result<GfxEvent> SlotBridge::send_blocking(GfxCommand command, const std::stop_token& stop) {
     if (client && command.value.get_if<C::StartLineInput>()) {
         wait_for_client();
-        const auto ask = [&](const GfxCommand& request) {
-            client->put_or_warn(encode_graphics_frame(request, client->next_frame_value()));
-        };
+        open_frame();
+        const auto ask = [&](const GfxCommand& request) { put(request); };
         return screen.send_blocking(command, ask, stop).value_or(GfxEvent::LineInputCancelled{});
     }
     GfxEvent answer = default_answer(command);

@@ -38,12 +38,15 @@ public:
 private:
     /// What the program sends its own player is never dropped: it goes no faster than they read.
     void wait_for_client();
+    void put(const GfxCommand& command);
+    void open_frame();
 
     const std::shared_ptr<NetState> net;
     const ProgramSlot slot;
     const std::shared_ptr<Outbox> client;
     const std::stop_token program_stop;
 
+    std::atomic<bool> frame_waits = false;       // it begins with the first thing that is drawn in it
     std::atomic<bool> client_is_silent = false;  // it has left a question about its music unanswered
     mutable std::mutex lock;                     // guards what follows
     std::optional<std::uint32_t> code;

@@ -28,11 +28,27 @@ const SpriteWorld::World::Image* SpriteWorld::World::find_image(std::string_view
     return found == images.end() ? nullptr : &found->second;
 }
 
+const std::unordered_set<SpriteId>& SpriteWorld::World::sprites_showing(std::string_view name) const {
+    static const std::unordered_set<SpriteId> none;
+    const auto found = showing.find(upper_case(name));
+    return found == showing.end() ? none : found->second;
+}
+
+void SpriteWorld::World::note_shown(Sprite& sprite, std::string_view image) {
+    if (sprite.shows == image) return;
+    if (const auto before = showing.find(upper_case(sprite.shows)); before != showing.end()) {
+        before->second.erase(sprite.id);
+        if (before->second.empty()) showing.erase(before);
+    }
+    sprite.shows = image;
+    if (!image.empty()) showing[upper_case(image)].insert(sprite.id);
+}
+
 const ImageInfo* SpriteWorld::World::image(std::string_view name) {
     const Image* found = find_image(name);
     if (!found) return nullptr;
-    const auto shows_it = [&](auto& entry) { return find_image(entry.second.image()) == found; };
-    if (!found->freed || std::ranges::any_of(sprites, shows_it)) return &found->info;
+    const auto shows_it = [&](SpriteId id) { return find_image(find(id)->image()) == found; };
+    if (!found->freed || std::ranges::any_of(sprites_showing(name), shows_it)) return &found->info;
     std::erase_if(images, [&](auto& entry) { return &entry.second == found; });
     std::erase_if(image_spellings, [&](auto& entry) { return !images.contains(entry.second); });
     for (const auto& [other, image] : images)
@@ -41,6 +57,7 @@ const ImageInfo* SpriteWorld::World::image(std::string_view name) {
 }
 
 void SpriteWorld::World::know_frame_size(Sprite& sprite) {
+    if (find(sprite.id) == &sprite) note_shown(sprite, sprite.image());  // and not one that moves a shape's point
     if (sprite.is_polygon) {
         const CollisionBox& extent = sprite.state.polygon->extent;
         sprite.frame_size = sprite.state.size = {extent.x2 - extent.x1, extent.y2 - extent.y1};
@@ -83,11 +100,11 @@ SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& 
 
 void SpriteWorld::set_image(std::string name, ImageInfo image, ProgramSlot program) {
     const std::scoped_lock held(lock);
-    world->image_spellings[upper_case(name)] = name;
+    const std::string shown = world->image_spellings[upper_case(name)] = name;
     World::Image& known = world->images[std::move(name)];
     known = {std::move(image), known.loaded_by.set(program)};
-    for (auto& [id, sprite] : world->sprites)
-        if (world->find_image(sprite.image()) == &known) {
+    for (const SpriteId id : world->sprites_showing(shown))
+        if (Sprite& sprite = *world->find(id); world->find_image(sprite.image()) == &known) {
             world->know_frame_size(sprite);
             world->place_in_grid(sprite);
         }

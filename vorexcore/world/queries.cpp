@@ -111,12 +111,33 @@ std::vector<SpriteId> SpriteWorld::sprites_with_tag(std::string_view tag) const 
     return all_that([&](const Sprite& sprite) { return sprite.state.tag == tag; });
 }
 std::vector<SpriteId> SpriteWorld::sprites_with_image(std::string_view image) const {
-    return all_that([&](const Sprite& sprite) {
-        return same_letters(sprite.image(), image) && world->find_image(sprite.image()) == world->find_image(image);
-    });
+    const std::scoped_lock held(lock);
+    std::vector<SpriteId> found;
+    for (const SpriteId id : world->sprites_showing(image))
+        if (world->find_image(world->find(id)->image()) == world->find_image(image)) found.push_back(id);
+    std::ranges::sort(found);
+    return found;
 }
 std::vector<SpriteId> SpriteWorld::sprites_on_layer(std::uint8_t layer) const {
     return all_that([&](const Sprite& sprite) { return sprite.state.layer == layer; });
+}
+std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t layer) const {
+    std::vector<OnLayer> found;
+    {
+        const std::scoped_lock held(lock);
+        for (const auto& [id, sprite] : world->sprites) {
+            if (sprite.state.layer != layer) continue;
+            const Transform at = vorex::transform(sprite);
+            found.push_back({id, {at.x, at.y}, audience_of(sprite)});
+        }
+    }
+    std::ranges::sort(found, {}, &OnLayer::sprite);
+    return found;
+}
+std::uint8_t SpriteWorld::layer_of(SpriteId id) const {
+    const std::scoped_lock held(lock);
+    const Sprite* sprite = world->find(id);
+    return sprite ? sprite->state.layer : 0;
 }
 std::vector<SpriteId> SpriteWorld::sprites_of_program(ProgramSlot program) const {
     return all_that([&](const Sprite& sprite) { return sprite.state.owner == program; });

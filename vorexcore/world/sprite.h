@@ -110,7 +110,7 @@ struct SpriteState {
     std::optional<SpriteLimit> limit;
     std::optional<SpritePin> pin;
     std::optional<SpriteIk> ik;
-    std::shared_ptr<const SpriteMeta> meta;
+    std::shared_ptr<SpriteMeta> meta;                           // changed only while nobody else holds it
     std::shared_ptr<const GfxCommand::SetSpriteShader> shader;  // of SET SPRITE SHADER
     std::shared_ptr<const BoundPolygon> polygon;
 };

@@ -71,6 +71,7 @@ void SpriteWorld::World::remove(Sprite& sprite, std::uint64_t errand) {
     while (!sprite.children.empty()) link(*sprite.children.back(), nullptr, false);
     if (sprite.parent) std::erase(sprite.parent->children, &sprite);
     if (sprite.pattern) end_run(sprite);
+    note_shown(sprite, "");
     grid.remove(sprite);
     handlers.erase(&sprite);
     if (sprite.is_polygon) polygons.erase(&sprite);
@@ -103,8 +104,8 @@ static void each_below(Sprite& top, Visit visit) {
 
 void SpriteWorld::World::touch(Sprite& sprite) {
     each_below(sprite, [this](Sprite& one) {
-        // The step's older news may reach the players after the statement's, so the next step tells them again.
-        if (sending) one.look_changed = true, one.for_all = one.for_all || one.parent;
+        // The step's older news may come after the statement's, of which only a game with players takes care itself.
+        if (sending && host_has_screen) tell_again(one);
         if (one.awake) {
             awake[one.awake_at].glides = false;
             return;
@@ -331,6 +332,7 @@ void SpriteWorld::World::move(Sprite& sprite, Place in_world) {
     sprite.swing.x = sprite.swing.y = 0;
     place_in_grid(sprite);
     if (!sprite.is_polygon) told(sprite);
+    sprite.place_due = true;
     tell_of_children(sprite);
     touch(sprite);
 }
@@ -394,7 +396,7 @@ bool SpriteWorld::set_room(ProgramSlot program, SpriteId id, bool synced, std::o
     if (!sprite) return false;
     SpriteState& state = sprite->state;
     if (synced) {
-        if (!state.synced || state.room != room.value_or("")) sprite->look_changed = true;
+        if (!state.synced || state.room != room.value_or("")) world->tell_again(*sprite);
         state.room = std::move(room).value_or("");
     }
     state.synced = synced;

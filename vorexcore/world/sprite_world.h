@@ -4,6 +4,7 @@
 // a sprite name the program that asks. They do nothing and answer false when there is no such sprite or it belongs to
 // another program; `may_change` tells beforehand.
 #pragma once
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -42,6 +43,8 @@ public:
     void step(const std::function<void(const StepResult&)>& send);
     /// Returns when the steps so far have been sent: what is sent then has the last word.
     void wait_until_sent() const;
+    /// Odd from a step's beginning until it has been sent, and higher with each.
+    std::uint64_t stage() const { return steps_stage; }
     std::uint64_t tick() const;
     /// Ticks a second, at first 60.
     unsigned behavior_rate() const;
@@ -158,6 +161,13 @@ public:
     /// The unscaled size of its frame; none when unknown.
     std::optional<Place> natural_size(SpriteId sprite) const;
     std::optional<Audience> sprite_audience(SpriteId sprite) const;
+    std::uint8_t layer_of(SpriteId sprite) const;  // 0 without a sprite
+    struct OnLayer {
+        SpriteId sprite;
+        Place at;
+        Audience audience;
+    };
+    std::vector<OnLayer> places_on_layer(std::uint8_t layer) const;  // in ascending order
     /// All that players see of it: as an update, and as the command for a player who comes later.
     std::optional<GfxSpriteUpdate> display_record(SpriteId sprite) const;
     std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite) const;
@@ -165,12 +175,15 @@ public:
     std::optional<GfxCommand::SetSpriteShader> sprite_shader(SpriteId sprite) const;
 
     /// What players must hear when a statement has changed a sprite and tells of it with this command, and the room in
-    /// which they hear it. When threads change a sprite at the same time, whoever tells last tells how it is.
+    /// which they hear it: nothing when an update or SET SPRITE would only say what they know. When threads change a
+    /// sprite at the same time, whoever tells last tells how it is.
     struct News {
         std::string room;  // "": everyone
         GfxCommand command;
     };
     std::vector<News> news(SpriteId sprite, GfxCommand command) const;
+    /// For news that may have crossed a step's: the next step tells the whole sprite once more.
+    void tell_again(SpriteId sprite);
 
     std::size_t sprite_count() const;
     // Numbers in ascending order.
@@ -331,6 +344,7 @@ private:
 
     mutable std::mutex lock;
     mutable std::mutex on_its_way;  // held while a step's result is sent
+    std::atomic<std::uint64_t> steps_stage = 0;
     std::unique_ptr<World> world;
 };
 

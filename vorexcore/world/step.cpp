@@ -12,8 +12,8 @@
 //   moves it, and it is back on the long way as soon as a statement or a link touches it.
 // - In the grid a sprite covers its whole way through this step. So nothing is too fast to be met.
 // - What players haven't heard is told here, and `told` is what they have: see told.h. The result goes out without
-//   the world's lock, since whoever sends it asks others. A statement that changes a sprite meanwhile may reach the
-//   players first, so `sending` lets the next step tell that sprite again.
+//   the world's lock, since whoever sends it asks others. A statement that tells of a sprite meanwhile may reach the
+//   players first, so it has the next step tell that sprite again.
 #include <utility>
 
 #include "vorexcore/world/world.h"
@@ -244,16 +244,19 @@ private:
 
     std::uint32_t audience(const SpriteState& state, bool for_all = false) {
         const bool synced = state.synced || for_all;
-        const auto same = [&](const Audience& one) {
-            return one.owner == state.owner && one.synced == synced && one.room == state.room;
-        };
+        const ProgramSlot owner = synced ? 0 : state.owner;  // who hears no more than everybody
         auto& all = result.audiences;
-        if (last_audience < all.size() && same(all[last_audience])) return last_audience;
-        for (const std::uint32_t at : by_owner[state.owner])
-            if (same(all[at])) return last_audience = at;
+        const auto same = [&](std::uint32_t at) {
+            return all[at].owner == owner && all[at].synced == synced && all[at].room == state.room;
+        };
+        if (last_audience < all.size() && same(last_audience)) return last_audience;
+        const std::size_t key = std::hash<std::string>()(state.room) + owner * 2 + synced;
+        const auto [first, end] = audiences.equal_range(key);
+        for (auto known = first; known != end; ++known)
+            if (same(known->second)) return last_audience = known->second;
         last_audience = std::uint32_t(all.size());
-        all.push_back({state.owner, synced, state.room});
-        by_owner[state.owner].push_back(last_audience);
+        all.push_back({owner, synced, state.room});
+        audiences.emplace(key, last_audience);
         return last_audience;
     }
 
@@ -266,13 +269,24 @@ private:
             sprite.look_changed || now.angle != sprite.told.angle || now.elevation != sprite.told.elevation;
         const bool for_all = std::exchange(sprite.for_all, false);
         sprite.look_changed = false;
-        if ((!looks_new && now == sprite.told) || !(for_all || is_seen(state))) return;
+        if (!looks_new && now == sprite.told) return;
+        if (!for_all && !state.synced)
+            sprite.missed = true;
+        else if (looks_new && std::exchange(sprite.missed, false))
+            sprite.told_look.forget();
+        if (!for_all && !is_seen(state)) return;
+        const bool moved = now.x != sprite.told.x || now.y != sprite.told.y;
         sprite.told = now;
         if (sprite.is_polygon) return tell_polygon(sprite);
         StepResult::Update update{sprite.id, now.x, now.y, audience(state, for_all), -1, state.layer};
         if (looks_new) {
-            update.look = std::int32_t(result.looks.size());
-            result.looks.push_back(world.display(sprite));
+            GfxSpriteUpdate look = world.display(sprite);
+            if (sprite.told_look.take(look)) {
+                update.look = std::int32_t(result.looks.size());
+                result.looks.push_back(std::move(look));
+            } else if (!moved) {
+                return;
+            }
         }
         result.updates.push_back(update);
     }
@@ -286,7 +300,9 @@ private:
     void tell_place(Sprite& sprite) {
         const SpriteState& state = sprite.state;
         const float x = float(state.x), y = float(state.y);
-        if ((x == sprite.told.x && y == sprite.told.y) || !is_seen(state)) return;
+        if (x == sprite.told.x && y == sprite.told.y) return;
+        sprite.missed = sprite.missed || !state.synced;
+        if (!is_seen(state)) return;
         result.updates.push_back({sprite.id, x, y, audience(state), -1, state.layer});
         sprite.told.x = x;
         sprite.told.y = y;
@@ -314,7 +330,7 @@ private:
     StepResult& result;
     // Who takes part in the later parts of the step, by ascending number.
     std::vector<Sprite*> carried, solids, tips, handling;
-    std::array<std::vector<std::uint32_t>, 256> by_owner;
+    std::unordered_multimap<std::size_t, std::uint32_t> audiences;  // by a hash of their members
     std::uint32_t last_audience = 0;
 };
 
@@ -326,6 +342,7 @@ StepResult SpriteWorld::step() {
 
 void SpriteWorld::step(const std::function<void(const StepResult&)>& send) {
     std::unique_lock held(lock);
+    steps_stage |= 1;  // the last `send` may have failed
     StepResult result = std::exchange(world->last_result, {});
     result.clear();
     world->sending = false;  // the last `send` may have failed
@@ -339,6 +356,7 @@ void SpriteWorld::step(const std::function<void(const StepResult&)>& send) {
         held.unlock();
         send(result);
     }
+    ++steps_stage;
     held.lock();
     world->last_result = std::move(result);
     world->sending = false;

@@ -11,6 +11,49 @@ Told told_of(const Sprite& sprite, const Transform& at) {
     return {float(at.x), float(at.y), float(at.angle), float(sprite.state.elevation)};
 }
 
+static bool operator==(const Point2F& a, const Point2F& b) { return a.x == b.x && a.y == b.y; }
+static bool operator==(const Rect4F& a, const Rect4F& b) {
+    return a.x1 == b.x1 && a.y1 == b.y1 && a.x2 == b.x2 && a.y2 == b.y2;
+}
+
+bool ToldLook::take(GfxSpriteUpdate& update) {
+    bool any = false;
+    const auto take = [&](auto& known, auto& said) {
+        if (!said) return;
+        if (known == said) return said.reset();
+        known = said;
+        any = true;
+    };
+    take(shown.texture, update.texture), take(shown.frame, update.frame);
+    take(shown.alpha, update.alpha), take(shown.scale, update.scale), take(shown.origin, update.origin);
+    take(shown.rotation, update.rotation), take(shown.rotate_origin, update.rotate_origin);
+    take(shown.flip_x, update.flip_x), take(shown.flip_y, update.flip_y), take(shown.visible, update.visible);
+    take(shown.elevation, update.elevation);
+    auto layer = update.layer;  // which stays, since the place depends on it
+    take(shown.layer, layer);
+    return any;
+}
+
+bool ToldLook::take(const C::SetSprite& command) {
+    // What an update can't say comes first.
+    const Shown before = shown;
+    const auto keep = [](auto& known, const auto& said) {
+        if (said) known = said;
+    };
+    keep(shown.z_order, command.z_order), keep(shown.bbox, command.bbox);
+    shown.solid = command.solid;
+    if (command.scale_to) shown.scale.reset();  // clients work it out
+    GfxSpriteUpdate rest{.alpha = command.alpha, .rotation = command.rotate, .rotate_origin = command.rotate_origin};
+    if (!command.scale_to) rest.scale = command.scale;
+    rest.flip_x = command.flip_x, rest.flip_y = command.flip_y, rest.visible = command.visible;
+    rest.frame = command.frame, rest.texture = command.texture, rest.origin = command.origin;
+    rest.layer = command.layer, rest.elevation = command.elevation;
+    return take(rest) || command.scale_to || shown.z_order != before.z_order || shown.bbox != before.bbox ||
+           shown.solid != before.solid;
+}
+
+void ToldLook::forget() { shown = {}; }
+
 GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
     const SpriteState& state = sprite.state;
     const Transform at = transform(sprite);
@@ -99,18 +142,50 @@ std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
         return {{"", std::move(command)}};
     }
     const std::string& room = sprite->state.room;
-    if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
-        update->updates = {world->display(*sprite)};
-        return {{room, std::move(command)}};
+    ToldLook& look = sprite->told_look;
+    const C::SetSprite whole = world->whole(*sprite);
+    if (command.value.get_if<C::DisableSprite>()) {
+        // The number has a new sprite already, or the same one is in another room now.
+        look.forget();
+        look.take(whole);
+        std::vector<News> all{{"", std::move(command)}, {room, whole}};
+        if (auto shader = world->worn_shader(*sprite)) all.push_back({room, *std::move(shader)});
+        return all;
     }
-    if (!command.value.get_if<C::DisableSprite>()) {
-        bring_up_to_date(command, world->whole(*sprite));
-        return {{room, std::move(command)}};
+    bring_up_to_date(command, whole);
+    const auto* set = command.value.get_if<C::SetSprite>();
+    auto* update = command.value.get_if<C::SpriteStateUpdate>();
+    if (command.value.get_if<C::EnableSprite>()) look.forget();  // a client may begin it anew
+    if (set || update) {
+        if (std::exchange(sprite->missed, false)) look.forget();
+        bool is_new = std::exchange(sprite->place_due, false);
+        if (update) {
+            update->updates = {world->display(*sprite)};
+            GfxSpriteUpdate said = update->updates[0];
+            is_new = look.take(said) || is_new;
+        } else {
+            is_new = look.take(*set) || is_new;
+        }
+        if (!is_new) return {};
+    } else {
+        GfxSpriteUpdate said;
+        if (command.value.get_if<C::MoveSprite>()) sprite->place_due = false;
+        if (const auto* fade = command.value.get_if<C::SetSpriteAlpha>()) said.alpha = fade->alpha;
+        if (command.value.is_any<C::ShowSprite, C::HideSprite>()) said.visible = whole.visible;
+        look.take(said);
     }
-    // The number has a new sprite already, or the same one is in another room now.
-    std::vector<News> all{{"", std::move(command)}, {room, world->whole(*sprite)}};
-    if (auto shader = world->worn_shader(*sprite)) all.push_back({room, *std::move(shader)});
-    return all;
+    return {{room, std::move(command)}};
+}
+
+void SpriteWorld::tell_again(SpriteId id) {
+    const std::scoped_lock held(lock);
+    if (Sprite* sprite = world->find(id)) world->tell_again(*sprite), world->touch(*sprite);
+}
+
+void SpriteWorld::World::tell_again(Sprite& sprite) {
+    sprite.told_look.forget();
+    sprite.look_changed = true;
+    sprite.for_all = sprite.for_all || sprite.parent;
 }
 
 }  // namespace vorex

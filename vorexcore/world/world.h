@@ -96,6 +96,7 @@ struct alignas(64) Sprite {
     bool look_changed = false;  // in more than its place, of which players haven't heard
     bool for_all = false;       // a statement is behind its last change, of which its room hears even without SYNC
     bool steady = false;        // it glides, and each step moves it as far as the last one
+    bool missed = false;        // not everybody who sees it has heard of all its changes
     CollisionBox box;
     Told told;
     std::size_t awake_at = 0;  // its place among those
@@ -126,6 +127,8 @@ struct alignas(64) Sprite {
     Vector passed_over;         // the acceleration that an exact step has left out, which queries read all the same
     std::vector<Contact> contacts;
     ToldLook told_look;
+    std::string shows;       // the image under which `showing` has it
+    bool place_due = false;  // a statement has moved it, whose command has yet to tell where to
 
     std::span<RunningCommand> commands_of(const Attachment& attachment);
     bool done(const Attachment& attachment);
@@ -290,6 +293,10 @@ struct SpriteWorld::World {
     void told(Sprite& sprite) { sprite.told = told_of(sprite, transform(sprite)); }
 
     // ---- images: images.cpp ----
+    std::unordered_map<std::string, std::unordered_set<SpriteId>> showing;  // by the image's name in capitals
+    /// The sprites that show an image of that name in any letter case.
+    const std::unordered_set<SpriteId>& sprites_showing(std::string_view name) const;
+    void note_shown(Sprite& sprite, std::string_view image);
     const Image* find_image(std::string_view name) const;
     /// The same, but a freed one that no sprite shows any more is dropped.
     const ImageInfo* image(std::string_view name);
@@ -377,6 +384,8 @@ struct SpriteWorld::World {
     GfxCommand::SetSprite whole(Sprite& sprite) const;
     std::optional<GfxCommand::SetSpriteShader> worn_shader(const Sprite& sprite) const;
     std::optional<GfxCommand::SetSpriteAlpha> polygon_alpha(Sprite& sprite) const;
+    /// Lets the next step tell the whole of it.
+    void tell_again(Sprite& sprite);
 
     // ---- motion: motion.cpp ----
     void run_motion(Sprite& sprite);

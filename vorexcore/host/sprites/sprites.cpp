@@ -1,4 +1,6 @@
 // Sprites: each statement changes the world first, then tells the players.
+#include <atomic>
+
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/pictures/graphics.h"
 #include "vorexcore/host/sprites/sprite_settings.h"
@@ -175,11 +177,14 @@ void set_meta(Call& call) {
     if (!sprite) return;
     const auto key = call.given(N::meta_key) ? std::optional(call.text(N::meta_key)) : std::nullopt;
     const auto value = std::make_shared<const GameValue>(call.value(N::meta).value_or(0));
-    std::shared_ptr<const SpriteMeta> earlier;  // dies after the world's lock is let go
+    std::shared_ptr<const GameValue> earlier;  // dies after the world's lock is let go
+    std::shared_ptr<SpriteMeta> shared;
     call.program.world->change_sprite(call.program.slot, *sprite, [&](SpriteState& state) {
-        auto meta = std::make_shared<SpriteMeta>(state.meta ? *state.meta : SpriteMeta());
-        (key ? meta->by_key[*key] : meta->value) = value;
-        earlier = std::exchange(state.meta, std::move(meta));
+        // Others get hold of it only under the world's lock, and then never change it.
+        if (!state.meta || state.meta.use_count() > 1)
+            shared = std::exchange(state.meta, std::make_shared<SpriteMeta>(state.meta ? *state.meta : SpriteMeta()));
+        std::atomic_thread_fence(std::memory_order_acquire);  // whoever let go of it has read to the end
+        earlier = std::exchange(key ? state.meta->by_key[*key] : state.meta->value, value);
     });
 }
 
