@@ -77,6 +77,7 @@ struct Listener : ProgramTurn {
 
 class Game : public testing::Test {
 protected:
+    void TearDown() override { world.verify(); }
     void sprite(SpriteId id, double x = 0, double y = 0, const char* tag = "", ProgramSlot program = 0) {
         ASSERT_EQ(world.enable_sprite(program, id, {.x = x, .y = y}), SpriteWorld::Enabled::CREATED);
         set(
@@ -107,7 +108,7 @@ protected:
     Places places(SpriteId id, int steps) {
         Places all;
         for (int i = 0; i < steps; ++i) {
-            world.step();
+            this->steps(1);
             all.push_back(place(id));
         }
         return all;
@@ -123,7 +124,10 @@ protected:
         return all;
     }
     void steps(int count) {
-        while (count-- > 0) world.step();
+        while (count-- > 0) {
+            world.step();
+            world.verify();
+        }
     }
     std::vector<std::string> records(ProgramSlot program = 0) {
         std::vector<std::string> all;

@@ -88,7 +88,7 @@ TEST_F(World, ParticlesLiveAsLongAsTheyWereGiven) {
     for (int i = 0; i < 100'000; ++i) ASSERT_TRUE(world.spawn_particle(0, {.ticks_to_live = 1}));
     EXPECT_EQ(world.spawn_particle(0, {.ticks_to_live = 1}), std::nullopt);
     EXPECT_EQ(world.particle_count(), 100'000u);
-    steps(2);
+    for (int i = 0; i < 2; ++i) world.step();  // to verify so many in one place would take minutes
     EXPECT_EQ(world.particle_count(), 0u);
 }
 

@@ -45,6 +45,8 @@ public:
     void wait_until_sent() const;
     /// Odd from a step's beginning until it has been sent, and higher with each.
     std::uint64_t stage() const { return steps_stage; }
+    /// For tests: throws when the world's inside contradicts itself.
+    void verify() const;
     std::uint64_t tick() const;
     /// Ticks a second, at first 60.
     unsigned behavior_rate() const;
