@@ -7,7 +7,7 @@ namespace vorex::basic2 {
 RunOutcome Runner::run(VmThread& thread) {
     thread.stop = context.stopping.token();
     for (;;) {
-        serve_pause();
+        context.wait_while_paused();
         if (host.debugging) host.debugging->before_slice(*this, thread);
         const RunOutcome outcome = vm_run(thread, *this);
         if (host.debugging) host.debugging->after_slice(*this, thread, outcome);
@@ -38,6 +38,7 @@ void Runner::sleep_until_filled(const Value& future) {
     const auto filled = std::make_shared<StopSignal>(context.stopping.token());
     future_of(future).waiters.push_back([filled] { filled->stop(); });
     channel_wait_until(std::chrono::steady_clock::time_point::max(), *filled);
+    context.look_anew();
 }
 
 Value Runner::call_in_game(HostCall& call) {

@@ -6,6 +6,7 @@
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/databases.h"
+#include "vorexcore/exec/files.h"
 #include "vorexerror/report.h"
 #include "vorexerror/trim.h"
 
@@ -57,7 +58,9 @@ void build_sql(Pair pair, Stmt& made, Builder& b) {
 
 template <bool writable>
 void open(const Stmt& s, ExecContext& c) {
-    open_database(c, display(s.args[0].eval(c)), writable, s.variant);
+    std::string path = display(s.args[0].eval(c));
+    c.program.files->take(s.variant, c);
+    open_database(c, std::move(path), writable, s.variant);
 }
 
 void build_open(Pair pair, Stmt& made, Builder& b) {

@@ -36,12 +36,17 @@ void build_data(Pair pair, Stmt& made, Builder& b) {
 
 // ---- OPEN and CLOSE ----
 
-void open_block(const Stmt& s, ExecContext& c) { open_data(c, s.variant, display(s.args[0].eval(c))); }
+void open_block(const Stmt& s, ExecContext& c) {
+    const std::string name = display(s.args[0].eval(c));
+    c.program.files->take(s.variant, c);
+    open_data(c, s.variant, name);
+}
 
 template <FileMode mode>
 void open_file(const Stmt& s, ExecContext& c) {
     if (mode != FileMode::Input && refuse_file_writing(c, "OPEN FOR OUTPUT/APPEND")) return;
     std::string path = display(s.args[0].eval(c));
+    c.program.files->take(s.variant, c);
     if (c.stopped() || refuse_handle_in_use(c, s.variant, "OPEN")) return;
     worked(c.program.files->open(s.variant, std::move(path), mode, *c.program.loader), "OPEN", c);
 }

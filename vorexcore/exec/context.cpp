@@ -93,10 +93,15 @@ ExecContext::Running::Running(ExecContext& context) : context(context) {
     if (!context.stack) context.open_stack();
     context.own.lock();
     context.stack_floor = stack_floor_of_this_thread();
+    context.look_anew();
 }
 ExecContext::Running::~Running() {
     context.own.unlock();
     if (context.program.debugger) context.program.debugger->thread_ended(context);
+}
+void ExecContext::Running::lend() noexcept {
+    if (const auto flag = std::exchange(context.set_at_wait, nullptr)) *flag = true;
+    context.own.unlock();
 }
 
 ExecContext::Aside::Aside(ExecContext& context)
@@ -126,14 +131,24 @@ bool ExecContext::enter_slowly(const SourcePosition& at) {
         report(Report::no_yield, {count - (refuse_after - budget)});
         return false;
     }
-    while (program.signals & Program::PAUSED)
-        if (!wait(std::chrono::milliseconds(50))) return false;
+    wait_while_paused();
+    if (stopped()) return false;
     if (program.signals & Program::TRACED) trace(at);
     if ((program.signals & Program::DEBUGGED) && program.debugger) {
         program.debugger->before_statement(*this, at);
         return !should_stop();
     }
     return true;
+}
+
+void ExecContext::wait_while_paused() {
+    while ((program.signals & Program::PAUSED) && channel_wait(std::chrono::milliseconds(50), stopping)) {}
+}
+
+bool ExecContext::wait(std::chrono::nanoseconds time) {
+    const bool goes_on = channel_wait(time, stopping);
+    look_anew();
+    return goes_on;
 }
 
 void ExecContext::after_statement(const SourcePosition& at) {
@@ -161,7 +176,13 @@ void ExecContext::end_frame_if_due() {
     if (statements.load(std::memory_order_relaxed) < frame_due &&
         (program.server_side || program.frame_open || program.commands_posted - commands_at_frame < commands_a_frame))
         return;
+    take_breath();
+}
+
+void ExecContext::take_breath() {
+    const auto before = last_look;
     yield(1);
+    last_look = before;
 }
 
 void ExecContext::yield(std::uint64_t longest_ms) {

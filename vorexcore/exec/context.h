@@ -125,12 +125,18 @@ public:
     void reset_budget();
     /// Ends a frame: resets the budget and gives other threads a turn, for the frame time or `longest` if that is less.
     void yield(std::uint64_t longest_ms);
+    /// The same in the midst of code that only computes, which isn't to notice.
+    void take_breath();
 
     /// Sleeps with this context let go, so that a debugger can look into it; false when stopped meanwhile. Anything
     /// else that may take long runs inside channel_blocking(), which lets it go as well.
-    bool wait(std::chrono::nanoseconds time) { return channel_wait(time, stopping); }
+    bool wait(std::chrono::nanoseconds time);
     /// Becomes true when this thread next waits, if there is one.
     std::shared_ptr<std::atomic<bool>> set_at_wait;
+    /// The game's own code has begun or has waited: only from now on does it rely on the players whom it sees.
+    void look_anew() { last_look = std::chrono::steady_clock::now(); }
+    /// Waits for as long as the program is paused.
+    void wait_while_paused();
     /// Something that the thread does in the middle of its work, such as working out a breakpoint's condition. Another
     /// thread can end it alone: until it has unwound, this thread is `stopped`.
     class Aside {
@@ -166,10 +172,7 @@ public:
         ~Running() override;
 
     private:
-        void lend() noexcept override {
-            if (const auto flag = std::exchange(context.set_at_wait, nullptr)) *flag = true;
-            context.own.unlock();
-        }
+        void lend() noexcept override;
         void take_back() noexcept override { context.own.lock(); }
         ExecContext& context;
     };
@@ -310,7 +313,8 @@ public:
     std::vector<std::string> state_stack;  // whose handlers are running
     /// INSTATE$: the state whose handler is running is still the current one.
     bool in_state() const { return state ? !state_stack.empty() && state_stack.back() == *state : state_stack.empty(); }
-    std::int32_t purchase_index = -1;  // of the product that a FOR PURCHASE loop is at
+    std::int32_t purchase_index = -1;                 // of the product that a FOR PURCHASE loop is at
+    std::chrono::steady_clock::time_point last_look;  // see look_anew()
 
 private:
     ExecContext(Program& program, std::string thread_name);

@@ -7,6 +7,7 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/debugger.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/scene.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"
@@ -133,8 +134,10 @@ static void run_timer(ExecContext& context, const std::stop_token& asked, const 
                       std::chrono::nanoseconds interval, bool repeats) {
     auto due = time_after(interval);
     while (channel_wait_until(due, asked) && !context.stopped()) {
+        context.look_anew();
         tick(context);
         if (context.program.debugger) context.program.debugger->callback_ended(context);
+        close_taken_handles(context);
         if (!repeats) return;
         const auto now = Clock::now();
         due = interval < Clock::time_point::max() - due ? due + interval : Clock::time_point::max();
@@ -251,8 +254,12 @@ static std::string_view written_name(std::string_view event) {
     return event.starts_with("__") ? event.substr(event.find(' ') + 1) : event;
 }
 
+static thread_local std::optional<std::uint8_t> sender_here;
+
+std::optional<std::uint8_t> event_sender() { return sender_here; }
+
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<bool> finished) {
+                std::shared_ptr<bool> finished, std::optional<std::uint8_t> sender) {
     Program& program = context.program;
     auto handler = program.events->fired(event);
     if (!handler) {
@@ -271,14 +278,19 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
         GameValue receiver;
         OnceRun run;
         std::shared_ptr<bool> finished;
+        std::optional<std::uint8_t> sender;
     };
     auto firing = std::make_shared<Firing>(std::move(target), std::move(arguments), handler->callback.receiver,
-                                           std::move(run), std::move(finished));
+                                           std::move(run), std::move(finished), sender ? sender : sender_here);
     // A handler that somebody wants to see run to its end does that, even if the game stops all threads.
     const auto how = firing->finished ? ThreadTable::Stop::when_asked : ThreadTable::Stop::at_next_statement;
     program.threads->start(
         handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
         [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
+            sender_here = firing->sender;
+            const struct Handling {
+                ~Handling() { sender_here.reset(); }
+            } during;
             firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
             go_on_after_end(own);
             if (firing->finished) *firing->finished = !own.stopped();

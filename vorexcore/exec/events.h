@@ -97,9 +97,11 @@ bool is_thread_running(const Program& program, std::string_view id);
 
 /// Runs the event's handler on a thread of its own. `finished` is let go when the handler has ended, or at once when
 /// there is nothing to run: give it a deleter to hear of that. It is true then unless the handler was kept from running
-/// to its end.
+/// to its end. `sender` is the player whose client has sent the event.
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<bool> finished = {});
+                std::shared_ptr<bool> finished = {}, std::optional<std::uint8_t> sender = {});
+/// For the handler that runs on the calling thread, also where it has fired the event itself for such a handler.
+std::optional<std::uint8_t> event_sender();
 /// Runs it before returning. What can't run is left out without a report.
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments);
 /// EVENT: one for the program itself, or for others of a multiplayer game.

@@ -7,6 +7,7 @@
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/databases.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -92,13 +93,14 @@ Result<> FileHandles::save(const Handle& handle, FileLoader& loader, bool cut_sh
     return {};
 }
 
-Result<bool> FileHandles::close(HandleNumber number, FileLoader& loader) {
+Result<bool> FileHandles::close(HandleNumber number, FileLoader& loader, bool cut_short) {
     return channel_blocking([&]() -> Result<bool> {
         std::lock_guard hold(lock);
         const Handle* handle = find(number);
         if (!handle) return false;
-        TRY(save(*handle, loader));
-        handles.erase(number);
+        const auto saved = save(*handle, loader, cut_short);
+        if (saved || cut_short) handles.erase(number);
+        TRY(saved);
         return true;
     });
 }
@@ -180,6 +182,57 @@ std::int64_t FileHandles::length(HandleNumber number) const {
 
 bool FileHandles::at_end(HandleNumber number) const { return position(number) >= length(number); }
 
+// ---- whose a number is ----
+
+/// Under the lock: the one stands in a line at whose head is the other.
+bool FileHandles::waits_for(const ExecContext* one, const ExecContext& other) const {
+    while (one != &other) {
+        const auto wanted = waiting.find(one);
+        if (wanted == waiting.end()) return false;
+        const auto taker = takers.find(wanted->second);
+        if (taker == takers.end()) return false;
+        one = taker->second;
+    }
+    return true;
+}
+
+void FileHandles::take(HandleNumber number, const ExecContext& thread) {
+    const auto is_free = [&] {
+        const auto taker = takers.find(number);
+        return taker == takers.end() || waits_for(taker->second, thread);
+    };
+    const auto take_free = [&] {
+        if (thread.thread_name != "main") takers.try_emplace(number, &thread);
+    };
+    {
+        const std::lock_guard hold(takers_lock);
+        if (is_free()) return take_free();
+    }
+    channel_blocking([&] {
+        std::unique_lock hold(takers_lock);
+        waiting[&thread] = number;
+        given_back.wait(hold, thread.stopping, is_free);
+        waiting.erase(&thread);
+        take_free();
+    });
+}
+
+void FileHandles::give_back(HandleNumber number) {
+    {
+        const std::lock_guard hold(takers_lock);
+        takers.erase(number);
+    }
+    given_back.notify_all();
+}
+
+std::vector<HandleNumber> FileHandles::taken_by(const ExecContext& thread) const {
+    std::vector<HandleNumber> numbers;
+    const std::lock_guard hold(takers_lock);
+    for (const auto& [number, taker] : takers)
+        if (taker == &thread) numbers.push_back(number);
+    return numbers;
+}
+
 // ---- the shared numbers ----
 
 std::string_view what_holds(const Program& program, HandleNumber number) {
@@ -212,11 +265,24 @@ void close_handle(ExecContext& context, HandleNumber number) {
                               "The database could not be written. Its contents are still in memory but will be lost "
                               "when the program ends.");
     else if (*closed)
-        return;
+        return program.files->give_back(number);
     if (const auto closed = program.files->close(number, *program.loader); !closed)
         context.report("CLOSE", closed.error(),
                        "The file could not be written. Everything PRINT #ed to this handle is still in memory and will "
                        "be lost when the program ends.");
+    else
+        program.files->give_back(number);
+}
+
+void close_taken_handles(ExecContext& context) {
+    Program& program = context.program;
+    for (const HandleNumber number : program.files->taken_by(context)) {
+        if (program.killed()) return;  // and closes all itself
+        if (context.stopped())
+            if (const auto closed = program.files->close(number, *program.loader, true); !closed)
+                warn("[VorexCore] Warning: {}", closed.error());
+        close_handle(context, number);
+    }
 }
 
 }  // namespace vorex

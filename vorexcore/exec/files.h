@@ -1,5 +1,6 @@
 // The numbered files and DATA blocks of a program.
 #pragma once
+#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -30,7 +31,8 @@ public:
     Result<> open_data(HandleNumber number, std::string_view name);
     Result<> open(HandleNumber number, std::string path, FileMode mode, FileLoader& loader);
     /// Saves what was written. On failure the file stays open with all that it holds. False: it wasn't open.
-    Result<bool> close(HandleNumber number, FileLoader& loader);
+    /// With `cut_short` it is closed in any case, and treated as close_all() does.
+    Result<bool> close(HandleNumber number, FileLoader& loader, bool cut_short = false);
     /// Closes all; answers what could not be saved. Of a program that was cut short, what was opened FOR OUTPUT may be
     /// a fragment, and replaces no file.
     std::vector<std::string> close_all(FileLoader& loader, bool cut_short = false);
@@ -45,6 +47,14 @@ public:
     enum class Kind : std::uint8_t { none, file, data };
     Kind kind(HandleNumber number) const;
     bool at_end(HandleNumber number) const;
+
+    // What a handler or thread has opened is its own until it closes that or ends, and others wait to open that number.
+    // What the main program has opened stays open.
+
+    /// Waits while the number is another thread's, but not for one that waits for this thread; then it is this one's.
+    void take(HandleNumber number, const ExecContext& thread);
+    void give_back(HandleNumber number);
+    std::vector<HandleNumber> taken_by(const ExecContext& thread) const;
     // -1 when it isn't open.
     std::int64_t position(HandleNumber number) const;
     std::int64_t length(HandleNumber number) const;
@@ -72,6 +82,12 @@ private:
     mutable std::mutex lock;
     std::map<std::string, std::vector<GameValue>> blocks;  // by name in capitals
     std::map<HandleNumber, Handle> handles;
+
+    bool waits_for(const ExecContext* one, const ExecContext& other) const;
+    mutable std::mutex takers_lock;
+    std::condition_variable_any given_back;
+    std::map<HandleNumber, const ExecContext*> takers;
+    std::map<const ExecContext*, HandleNumber> waiting;
 };
 
 // Files, DATA blocks and databases share the numbers from 1 to 255.
@@ -84,5 +100,7 @@ bool refuse_handle_in_use(ExecContext& context, HandleNumber number, std::string
 void open_data(ExecContext& context, HandleNumber number, std::string_view name);
 /// CLOSE: whatever the number holds is saved; a free one is accepted.
 void close_handle(ExecContext& context, HandleNumber number);
+/// For a handler or thread that has ended: closes what it has left open.
+void close_taken_handles(ExecContext& context);
 
 }  // namespace vorex

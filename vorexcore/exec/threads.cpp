@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "vorexchannel/wait.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/memory_reserve.h"
 #include "vorexerror/log.h"
 
@@ -29,6 +30,7 @@ struct ThreadTable::Run {
         try {
             const ExecContext::Running running(*context);
             body(*context, asked);
+            close_taken_handles(*context);
         } catch (const std::exception& fault) { report_exception(*context, fault); }
     }
 };

@@ -26,6 +26,7 @@ void delay_until(ExecContext& context, std::string_view event, std::optional<dou
     const auto until =
         milliseconds ? time_after(duration_of(*milliseconds)) : std::chrono::steady_clock::time_point::max();
     events.wait(event, events.count(event), until, context.stopping);
+    context.look_anew();
 }
 
 double cooldown_seconds(const GameValue& ticks, const GameValue& rate) {

@@ -46,6 +46,7 @@ void pause(Call& call) {
         default: break;
     }
     if (call.program.input) call.program.input->wait_for_key(context.stopping);
+    context.look_anew();
 }
 
 void yield(Call& call) { call.context.yield(call.context.frame_time_ms); }

@@ -5,6 +5,7 @@
 #include "vorexchannel/engine_lock.h"
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/events.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/host/sprites/behaviors.h"
 #include "vorexcore/media/graphics_bus.h"
@@ -69,6 +70,7 @@ private:
         context.open_base();
         context.reset_budget();
         context.begin_errand();
+        context.look_anew();
         if (!has_frame) has_frame = bool(program.graphics->begin_frame_deferred());
         return context;
     }
@@ -101,6 +103,7 @@ static void take_turns(ExecContext& context, WorldTicker& ticker, const std::sto
         take_turn(context);
         if (program.debugger) program.debugger->callback_ended(context);
         go_on_after_end(context);
+        close_taken_handles(context);
     }
 }
 

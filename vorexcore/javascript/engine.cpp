@@ -113,7 +113,7 @@ bool Engine::attend(bool can_wait) {
     if (debugging && context.stopped() && debugging->may_go_on(context)) return true;
     if (!context.stopped() && can_wait) {
         const JS::AutoSaveExceptionState aside(js);
-        caller->serve_pause();
+        caller->context.wait_while_paused();
         if (debugging) debugging->at_interrupt(*caller);
         if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
     } else if (!context.stopped() && runner.turns.is_awaited()) {

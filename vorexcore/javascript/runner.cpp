@@ -5,6 +5,7 @@
 #include <new>
 #include <optional>
 
+#include "vorexcore/exec/events.h"
 #include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/engine.h"
 #include "vorexcore/javascript/errors.h"
@@ -82,10 +83,12 @@ void Runner::enter(ExecContext& context, const std::function<void(JavaScriptCall
 
     char* const own_floor = context.stack_floor;
     channel_blocking([&] {
-        turns.call([&] {
-            const ExecContext::Running running(context);
-            run(true);
-        });
+        turns.call(
+            [&] {
+                const ExecContext::Running running(context);
+                run(true);
+            },
+            event_sender());
     });
     context.stack_floor = own_floor;
 }

@@ -6,8 +6,10 @@
 //   line.
 // - Turns nest, since they share the engine's one stack: only the last of `nest` runs, and ends first. A call whose
 //   wait is over goes on when all on top of it have ended. So it serves only those who stood in line by then
-//   (`serve_before`): with later ones too, a busy game could keep it from going on for ever.
-// - The line moves in its order, and `deepest` bounds the stack. Calls beyond that stay in line, so a game whose
+//   (`serve_before`), and those for a slice: with more, a busy game could keep it from going on for ever.
+// - The line moves in its order, but for a player whose handler still runs: their next one lets others go before it
+//   and waits, though not for ever, while any call beneath could go on (`may_begin`).
+// - `deepest` bounds the stack. Calls beyond that stay in line, so a game whose
 //   first 32 calls all wait for the 33rd stands still until one of those waits ends by itself.
 // - A program that does nothing costs nothing: nobody looks at the clock but the caller of the call that runs. It
 //   wakes when a slice is over, and has the engine interrupted. A caller whose call is buried under others sleeps,
@@ -15,6 +17,7 @@
 // - Everything in here is read and written under `lock` but `alone`, and no game code and no wait runs under it.
 #include "vorexcore/javascript/turns.h"
 
+#include <algorithm>
 #include <cassert>
 #include <exception>
 #include <utility>
@@ -23,6 +26,7 @@ namespace vorex::javascript {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds first_patience{5};
 
 /// Does something without the lock, and answers what it threw.
 std::exception_ptr attempt(const std::function<void()>& work, std::unique_lock<std::mutex>& hold) {
@@ -41,20 +45,27 @@ std::exception_ptr attempt(const std::function<void()>& work, std::unique_lock<s
 struct Turns::Call {
     const std::function<void()>& work;
     const std::uint64_t ticket;
+    const std::optional<std::uint8_t> sender;
     std::condition_variable bell = {};
     const std::function<void()>* wait = nullptr;  // for the caller to carry out
     std::uint64_t serve_before = 0;               // the next ticket, when that wait ended
+    Clock::time_point ready_since = {};           // when it began, or that wait ended
+    Clock::duration patience = {};                // with busy senders, from then on
     std::exception_ptr thrown = {};               // by the wait, and in the end by the work
     bool is_done = false;
     bool sleeps = false;  // its caller doesn't look at the clock, and wants to be woken when the call runs
+
+    /// It runs, or could go on but for what began on top of it.
+    bool is_ready() const { return !wait; }
+    void be_ready() { ready_since = Clock::now(), patience = first_patience; }
 };
 
 // ---- the callers ----
 
-void Turns::call(const std::function<void()>& work) {
+void Turns::call(const std::function<void()>& work, std::optional<std::uint8_t> sender) {
     Hold hold(lock);
     assert(!is_closed);
-    Call call{work, next_ticket++};
+    Call call{work, next_ticket++, sender};
     line.push_back(&call);
     bell.notify_one();
     // Most calls are over within a slice, and then nobody has to tell their callers that they have begun.
@@ -69,6 +80,7 @@ void Turns::attend(Call& call, Hold& hold) {
         call.thrown = attempt(*call.wait, hold);
         call.wait = nullptr;
         call.serve_before = next_ticket;
+        call.be_ready();
         bell.notify_one();
         call.bell.wait_for(hold, slice, [&] { return call.is_done || call.wait; });
     } else if (nest.empty() || nest.back() != &call) {
@@ -93,16 +105,37 @@ void Turns::close() {
 
 // ---- the engine's thread ----
 
+bool Turns::is_busy(const Call& call) const {
+    return call.sender && std::ranges::any_of(nest, [&](const Call* other) { return other->sender == call.sender; });
+}
+
+/// The next call of a busy sender doesn't begin on top of one that could go on, or a stream of them would keep that one
+/// beneath for ever. But what runs may wait for just that next call, so this has an end, which comes later each time.
+bool Turns::may_begin(const Call& call) const {
+    if (!is_busy(call)) return nest.size() < deepest;
+    return nest.size() < deepest_of_busy && std::ranges::all_of(nest, [now = Clock::now()](const Call* beneath) {
+               return !beneath->is_ready() || now - beneath->ready_since >= beneath->patience;
+           });
+}
+
+Turns::Call* Turns::next() const {
+    if (alone != 0) return nullptr;
+    const auto found = std::ranges::find_if(line, [this](const Call* call) { return may_begin(*call); });
+    return found == line.end() ? nullptr : *found;
+}
+
 void Turns::begin_slice() {
     slice_ends = Clock::now() + slice;
     is_overdue = false;
     if (nest.back()->sleeps) nest.back()->bell.notify_one();
 }
 
-void Turns::serve_next(Hold& hold) {
-    Call& call = *line.front();
-    line.pop_front();
+void Turns::serve(Call& call, Hold& hold) {
+    std::erase(line, &call);
+    if (is_busy(call))
+        for (Call* beneath : nest) beneath->patience = 2 * (Clock::now() - beneath->ready_since);
     nest.push_back(&call);
+    call.be_ready();
     begin_slice();
     call.thrown = attempt(call.work, hold);
     assert(nest.back() == &call && "a turn was ended by a thread whose turn it is not");
@@ -114,9 +147,9 @@ void Turns::serve_next(Hold& hold) {
 void Turns::serve_until_closed() {
     Hold hold(lock);
     for (;;) {
-        bell.wait(hold, [this] { return is_closed || can_serve(); });
+        bell.wait(hold, [this] { return is_closed || next(); });
         if (is_closed) return;
-        serve_next(hold);
+        serve(*next(), hold);
     }
 }
 
@@ -127,9 +160,15 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
     call.wait = &wait;
     call.bell.notify_one();
     for (;;) {
-        bell.wait(hold, [&] { return !call.wait || can_serve(); });
-        if (!call.wait && (!can_serve() || line.front()->ticket >= call.serve_before)) break;
-        serve_next(hold);
+        Call* const other = next();
+        const bool is_in_time = other && other->ticket < call.serve_before && Clock::now() < call.ready_since + slice;
+        if (call.is_ready() && !is_in_time) break;
+        if (other)
+            serve(*other, hold);
+        else if (line.empty())
+            bell.wait(hold);
+        else
+            bell.wait_for(hold, first_patience);  // until it may begin after all
     }
     begin_slice();
     if (call.thrown) std::rethrow_exception(std::exchange(call.thrown, nullptr));
@@ -137,12 +176,12 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
 
 bool Turns::is_awaited() {
     const Hold hold(lock);
-    return is_overdue && can_serve();
+    return is_overdue && next();
 }
 
 bool Turns::should_give_way() {
     const Hold hold(lock);
-    return std::exchange(is_overdue, false) && can_serve();
+    return std::exchange(is_overdue, false) && next();
 }
 
 }  // namespace vorex::javascript

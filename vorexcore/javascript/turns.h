@@ -11,6 +11,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "vorexchannel/wait.h"
@@ -19,7 +20,8 @@ namespace vorex::javascript {
 
 class Turns {
 public:
-    static constexpr std::size_t deepest = 32;  // further calls stay in line
+    static constexpr std::size_t deepest = 32;          // further calls stay in line
+    static constexpr std::size_t deepest_of_busy = 16;  // the same for a sender with a call that runs already
     static constexpr std::chrono::milliseconds slice{5};
 
     /// `interrupt` is called on some other thread, once in each slice that a call computes without a rest.
@@ -27,8 +29,9 @@ public:
 
     // ---- on the program's threads ----
 
-    /// Returns when the engine's thread has done the work, and throws what that threw.
-    void call(const std::function<void()>& work);
+    /// Returns when the engine's thread has done the work, and throws what that threw. `sender` is the player whose
+    /// event it handles: no stream of one player's events keeps those who wait for their turn, or the others' events.
+    void call(const std::function<void()>& work, std::optional<std::uint8_t> sender = {});
     /// Once no call is left.
     void close();
 
@@ -41,7 +44,7 @@ public:
     bool should_give_way();
 
     /// While it lives, the waits of the running call are carried out by its caller, who has nothing else to do, and
-    /// this thread serves the line. Those who stand in line when a wait ends are still served, later ones not.
+    /// this thread serves the line. Those who stand in line when a wait ends are still served, for a slice.
     class Waits final : WaitingHook {
     public:
         explicit Waits(Turns& turns) : turns(turns) {}
@@ -70,8 +73,11 @@ private:
 
     void attend(Call& call, Hold& hold);
     void hand_to_caller(const std::function<void()>& wait);
-    void serve_next(Hold& hold);
-    bool can_serve() const { return !line.empty() && nest.size() < deepest && alone == 0; }
+    void serve(Call& call, Hold& hold);
+    /// The first in line that may begin on top of all others; null if there is none.
+    Call* next() const;
+    bool may_begin(const Call& call) const;
+    bool is_busy(const Call& call) const;  // another one of its sender runs
     void begin_slice();
 
     const std::function<void()> interrupt;

@@ -144,7 +144,7 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
     const bool are_steps_long = since_last_look > lua_gethookcount(state) * 2us;
     look_every(state, are_steps_long ? steps_between_slow_looks : steps_between_looks);
     if (now - caller.stopwatch.started >= turn) {
-        caller.serve_pause();
+        caller.context.wait_while_paused();
         channel_blocking([] {});  // the others get their turn
     }
     if (caller.context.stopped()) raise_halt(state);

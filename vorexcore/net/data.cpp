@@ -5,11 +5,12 @@ namespace vorex {
 
 using Clock = std::chrono::steady_clock;
 
-bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value) {
+bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
+                                Clock::time_point found) {
     std::shared_ptr<SharedFields> fields;
     {
         std::shared_lock hold(lock);
-        if (const Player* player = find(slot); player) fields = player->fields;
+        if (const Player* player = find(slot); player && !is_departed(slot, found)) fields = player->fields;
     }
     if (!fields)
         return slot < config.max_players &&

@@ -56,7 +56,8 @@ std::uint64_t NetState::register_pending(ProgramSlot slot, bool from_client) {
         std::lock_guard hold(pending_lock);
         pending.emplace(id = ++last_pending, waits);
     }
-    if (!queue(slot)) waits->done.close();  // they have just left
+    // Whoever leaves from here on ends it.
+    if (const auto player = player_identity(slot); !player || !player->connected) waits->done.close();
     return id;
 }
 

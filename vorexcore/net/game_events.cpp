@@ -40,6 +40,12 @@ std::optional<ProgramSlot> expect_slot(ExecContext& context, const GameValue& gi
     return {};
 }
 
+void wait_for_reply(ExecContext& context, std::uint64_t id) {
+    context.reset_budget();
+    context.program.net->wait_pending(id, context.stopping);
+    context.look_anew();
+}
+
 /// Sends the event to clients. With `waits_for` the statement goes on when that slot's client has handled it.
 void signal(ExecContext& context, const EventCall& event, const Address& to,
             std::optional<ProgramSlot> waits_for = {}) {
@@ -55,8 +61,7 @@ void signal(ExecContext& context, const EventCall& event, const Address& to,
     signal.reply_token = net.register_pending(*waits_for, true);
     const std::uint64_t id = *signal.reply_token;
     net.send_client_signal(to, std::move(signal));
-    context.reset_budget();
-    net.wait_pending(id, context.stopping);
+    wait_for_reply(context, id);
 }
 
 void to_programs(ExecContext& context, EventCall& event, const std::optional<std::string>& room) {
@@ -71,8 +76,7 @@ void to_program(ExecContext& context, EventCall& event, ProgramSlot slot) {
     if (!event.sync) return net.push_slot_event(slot, {event.name, std::move(event.arguments)});
     const std::uint64_t id = net.register_pending(slot, false);
     net.push_slot_event(slot, {event.name, std::move(event.arguments), SlotEvent::event, id});
-    context.reset_budget();
-    net.wait_pending(id, context.stopping);
+    wait_for_reply(context, id);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 //
 // Any thread may call any operation. None runs game code, and none waits unless it says so.
 #pragma once
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -85,6 +86,8 @@ public:
     /// The lowest slot of that user; an empty id finds nobody.
     std::optional<ProgramSlot> find_connected_slot(std::string_view user_id) const;
     std::size_t connected_count() const;  // without the host
+    /// Somebody has left the slot since then. Whoever has it now counts only a second after that.
+    bool has_left(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
 
     // ---- rooms: rooms.cpp ----
 
@@ -116,8 +119,9 @@ public:
     /// The one OBJECT that all programs read as HOST.
     const GameValue& host_data() const { return host_fields.object; }
     // Clients hear of a change at once, but only so often as the tick rate says. False: there is no such field or slot.
-    // What is written to a player who isn't there, or has just left, is forgotten.
-    bool set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value);
+    // What is written to a player who isn't there, or has left since `found`, is forgotten.
+    bool set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
+                          std::chrono::steady_clock::time_point found = std::chrono::steady_clock::time_point::max());
     bool set_host_field(std::string_view field, const GameValue& value);
 
     // ---- events: events.cpp ----
@@ -178,7 +182,8 @@ private:
         std::chrono::steady_clock::time_point next{};
     };
 
-    const Player* find(ProgramSlot slot) const;  // under the lock
+    const Player* find(ProgramSlot slot) const;  // under the lock, as the next one
+    bool is_departed(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
     void tell_of_player(const PlayerRecord& player, bool joined);
     void end_pending(ProgramSlot slot);
 
@@ -211,6 +216,7 @@ private:
     std::condition_variable_any changes;
 
     std::map<ProgramSlot, Player> players;
+    std::array<std::chrono::steady_clock::time_point, 256> departures{};  // the last one from each slot
     std::condition_variable_any slot_freed;
     std::atomic<std::size_t> scrolled{0};  // players with offsets; mostly there are none
     RoomScenes scenes;

@@ -67,10 +67,22 @@ GameValue read_player(ExecContext& context, std::int64_t slot) {
     return player && player->connected ? player_object(*player) : GameValue(0);
 }
 
-GameValue field_of_nobody(const Program& program, std::string_view field) {
-    PlayerRecord nobody{.connected = false};
+static GameValue departed_player(const Program& program, ProgramSlot slot) {
+    PlayerRecord nobody{.slot = slot, .connected = false};
     if (program.net) nobody.data = initial_data(program.net->config.player_data);
-    return player_object(nobody).as<Object>().get_any_case(std::string(field));
+    return player_object(nobody);
+}
+
+GameValue find_player(ExecContext& context, std::int64_t slot) {
+    const Program& program = context.program;
+    GameValue player = read_player(context, slot);  // first, or they could leave between the two questions
+    if (!program.net || !is_slot(slot)) return player;
+    const auto number = static_cast<ProgramSlot>(slot);
+    return program.net->has_left(number, context.last_look) ? departed_player(program, number) : player;
+}
+
+GameValue field_of_nobody(const Program& program, std::string_view field) {
+    return departed_player(program, 0).as<Object>().get_any_case(std::string(field));
 }
 
 std::size_t count_players(const Program& program) { return 1 + (program.net ? program.net->connected_count() : 0); }
@@ -119,7 +131,7 @@ void assign_net_field(ExecContext& context, SharedRecord record, std::int64_t sl
     }
     const int own = program.has_slot ? program.slot : -1;
     if (!is_host && own != slot) return context.report(Report::players_set_by_other, {own, slot});
-    if (!net.set_player_field(static_cast<ProgramSlot>(slot), field, value))
+    if (!net.set_player_field(static_cast<ProgramSlot>(slot), field, value, context.last_look))
         context.report(Report::players_field_unknown, {field, slot});
 }
 

@@ -102,6 +102,7 @@ bool NetState::disconnect_player(ProgramSlot slot) {
         const auto player = players.find(slot);
         if (player == players.end() || !player->second.record.connected) return false;
         player->second.record.connected = false;
+        departures[slot] = Clock::now();
         record = player->second.record;
     }
     end_pending(slot);
@@ -162,6 +163,18 @@ std::size_t NetState::connected_count() const {
     std::shared_lock hold(lock);
     return static_cast<std::size_t>(std::ranges::count_if(
         players, [](auto& one) { return one.second.record.connected && !one.second.record.is_host; }));
+}
+
+bool NetState::is_departed(ProgramSlot slot, Clock::time_point since) const {
+    constexpr auto longest = std::chrono::seconds(1);  // code that never waits must find the newcomer, too
+    const Player* player = find(slot);
+    return departures[slot] > since &&
+           !(player && player->record.connected && Clock::now() - departures[slot] > longest);
+}
+
+bool NetState::has_left(ProgramSlot slot, Clock::time_point since) const {
+    std::shared_lock hold(lock);
+    return is_departed(slot, since);
 }
 
 }  // namespace vorex

@@ -21,8 +21,8 @@ void trace_instructions(PyFrameObject* frame) {
 
 /// The code has computed for some milliseconds: ends a frame, as a long loop of BASIC does.
 void take_breath(PythonCaller& caller) {
-    caller.serve_pause();
-    caller.context.yield(1);
+    caller.context.wait_while_paused();
+    caller.context.take_breath();
     if (caller.context.frame_time_ms == 0)
         channel_blocking([] {});  // after SET YIELD 0 the others get their turn all the same
 }

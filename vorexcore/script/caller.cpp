@@ -1,6 +1,5 @@
 #include "vorexcore/script/caller.h"
 
-#include <chrono>
 #include <utility>
 
 #include "vorexcore/debug/evaluator.h"
@@ -23,10 +22,6 @@ void Caller::report(const SourcePosition& at, std::string_view message, std::opt
     pinned = at;
     context.report(session.dialect.reporter, message, hint);
     pinned.reset();
-}
-
-void Caller::serve_pause() {
-    while ((context.program.signals & Program::PAUSED) && context.wait(std::chrono::milliseconds(50))) {}
 }
 
 std::size_t Caller::open_block(std::function<void()> end) {

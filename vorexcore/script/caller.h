@@ -39,9 +39,6 @@ public:
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
 
-    /// Waits for as long as the program is paused.
-    void serve_pause();
-
     // ---- blocks: a frame, a scene, a memory buffer, WITH, a guarded call ----
 
     /// Notes how a block that has just begun is ended, and answers its number, which is never 0.

@@ -110,7 +110,7 @@ Answer Invocation::run() {
     if (named) context.auto_frame();
     if (context.quiet()) [[likely]]
         return answer;
-    caller.serve_pause();
+    caller.context.wait_while_paused();
     if (!context.stopped()) return answer;
     if (auto* const debugger = debug::ProgramDebugger::of(context.program))
         if (const auto view = caller.debug_view()) debugger->show_failure(context, *view);

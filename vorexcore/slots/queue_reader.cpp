@@ -158,7 +158,8 @@ void QueueReader::fire(SlotEvent event) {
     const std::string name = name_in_program(event);
     if (!program.events->is_expected(name) || !decode_arguments(event) || !may_be_fired(event, name)) return;
     if (event.delivery) return deliver(name, std::move(event));
-    fire_event(context, name, std::move(event.arguments), finished);
+    fire_event(context, name, std::move(event.arguments), finished,
+               event.client == program.slot ? std::nullopt : event.client);
 }
 
 /// Its handler may save what was delivered at any moment, so the program doesn't end before it.

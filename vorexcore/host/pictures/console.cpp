@@ -154,6 +154,7 @@ std::optional<std::string> input_line(ExecContext& context, std::optional<std::s
     request.prompt = prompt;
     request.cursor_char = std::move(cursor);
     auto answer = bus.request(std::move(request), context.stopping);
+    context.look_anew();
     if (!answer) {
         if (!context.stopped()) context.report("INPUT", answer.error(), "The input system encountered an error");
         return {};

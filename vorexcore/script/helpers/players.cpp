@@ -23,7 +23,7 @@ Answer read_record(HelperCall& call) {
     GameValue value = record == "me"               ? read_me(call.context)
                       : record == "host"           ? read_host(call.context)
                       : record == "players"        ? read_players(call.context)
-                      : record == "player" && slot ? read_player(call.context, to_i64(*slot))
+                      : record == "player" && slot ? find_player(call.context, to_i64(*slot))
                                                    : GameValue::unset();
     if (!value.is_set()) return unknown_record(record);
     return value.kind() == Kind::OBJECT ? value : make_object();
