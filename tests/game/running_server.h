@@ -83,6 +83,8 @@ public:
     /// The last message as it came, without the WebSocket's header.
     const std::string& bytes() const { return last; }
 
+    /// A player whom nobody asks for messages doesn't answer the server's pings either, and is taken for gone at last.
+    void show_life() { client.frame(0x8A, ""); }
     void send(const std::string& text);
     void send(const GfxEvent& event);
     void send_binary(const std::string& message) { client.frame(0x82, message); }

@@ -272,8 +272,9 @@ bool ExecContext::pace_due(const SourcePosition& at, double seconds) {
 bool ExecContext::pace_due(std::string_view place, double seconds) {
     using namespace std::chrono;
     constexpr auto latest = milliseconds(250);  // beyond this a new rhythm begins
-    // Each ASYNC call has a thread of its own name.
-    const std::string_view thread = thread_name.starts_with("async:") ? std::string_view("async") : thread_name;
+    // Each ASYNC call has a thread of its own name, in Vorex BASIC 2 with "thread:" before it.
+    const bool is_async = thread_name.starts_with("async:") || thread_name.starts_with("thread:async:");
+    const std::string_view thread = is_async ? std::string_view("async") : thread_name;
     const std::string key = fmt::format("{}#{}", thread, place);
     const auto interval = duration_cast<nanoseconds>(duration<double>(seconds > 0 ? std::min(seconds, 1e9) : 0));
     const auto now = steady_clock::now();
