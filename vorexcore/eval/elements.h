@@ -43,9 +43,8 @@ private:
 
 /// Whether `NAME(...)` can be looked up by Indices unless a function gets the name.
 inline bool may_be_element(const Expr& expression) {
-    const Symbol& name = *expression.symbol;
-    return expression.kind == ExprKind::FuncCall && !name.builtin && !name.pseudo && !expression.qualified &&
-           !expression.items.empty() && expression.items.size() <= Indices::most;
+    return expression.kind == ExprKind::FuncCall && !expression.symbol->builtin && !expression.symbol->pseudo &&
+           !expression.qualified && !expression.items.empty() && expression.items.size() <= Indices::most;
 }
 /// The rest of that question, which only the running program can answer.
 inline bool is_function(const Symbol& name) {
