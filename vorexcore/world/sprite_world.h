@@ -345,7 +345,7 @@ private:
     auto about(SpriteId id, Answer answer) const;
 
     mutable std::mutex lock;
-    mutable std::mutex on_its_way;  // held while a step's result is sent
+    std::atomic<std::uint64_t> sendings{0};  // odd while a step's result is sent; no lock, since senders take their own
     std::atomic<std::uint64_t> steps_stage = 0;
     std::unique_ptr<World> world;
 };

@@ -352,7 +352,14 @@ void SpriteWorld::step(const std::function<void(const StepResult&)>& send) {
     world->move_shapes();
     world->sending = !result.updates.empty();
     {
-        const std::scoped_lock sending(on_its_way);
+        struct Sending {
+            std::atomic<std::uint64_t>& count;
+            explicit Sending(std::atomic<std::uint64_t>& count) : count(count) { ++count; }
+            ~Sending() {
+                ++count;
+                count.notify_all();
+            }
+        } const sending(sendings);
         held.unlock();
         send(result);
     }
@@ -362,6 +369,8 @@ void SpriteWorld::step(const std::function<void(const StepResult&)>& send) {
     world->sending = false;
 }
 
-void SpriteWorld::wait_until_sent() const { const std::scoped_lock sent(on_its_way); }
+void SpriteWorld::wait_until_sent() const {
+    if (const std::uint64_t now = sendings; now % 2 == 1) sendings.wait(now);
+}
 
 }  // namespace vorex
