@@ -190,17 +190,7 @@ private:
 }  // namespace
 
 int main(int count, char** arguments) {
-    std::string address;
-    pid_t pid = 0;
-    for (int i = 1; i < count; ++i) {
-        const auto option = options.find(arguments[i]);
-        if (option != options.end() && i + 1 < count)
-            option->second = std::atoi(arguments[++i]);
-        else if (address.empty())
-            address = arguments[i];
-        else
-            pid = std::atoi(arguments[i]);
-    }
+    auto [address, pid] = read_arguments(std::span(arguments, count).subspan(1), options);
     allow_many_sockets();
     const bool stand_in = address == "stand-in";
     const bool is_ours = stand_in || address.empty();
