@@ -89,11 +89,13 @@ TEST(DebugClient, PushedStatementsThatFailEndTheProgram) {
 }
 
 TEST(DebugClient, AConditionThatNeverEndsStopsAtAPause) {
-    Editor editor(Files{{"main.py", "import vorex\ndef wait():\n  while True: vorex.delay(1)\nx = 1\n"}});
-    editor.set_breakpoint(4, R"-("condition":"wait()")-");
+    Editor editor(
+        Files{{"main.py", "import vorex\ndef wait():\n  print('waits')\n  while True: vorex.delay(1)\nx = 1\n"}});
+    editor.set_breakpoint(5, R"-("condition":"wait()")-");
     editor.command("continue");
+    ASSERT_TRUE(editor.game.wrote("waits\n"));
     EXPECT_THAT(editor.command("pause"), EndsWith(R"("problem":true}})"));
-    EXPECT_EQ(place_of_stop(editor.next()), "breakpoint main.py:4");
+    EXPECT_EQ(place_of_stop(editor.next()), "breakpoint main.py:5");
     EXPECT_EQ(editor.finish(), 0);
 }
 
