@@ -220,7 +220,7 @@ TEST(Events, WhatCantRunIsNamed) {
          "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},
         {"CALL EVENT Later() AS \"e\"\nEVENT \"e\"", "2:1 EVENT: No SUB named 'LATER' found for event 'e'"},
         {"SUB h()\nEND SUB\nCALL EVENT h() AS \"e\"\nEVENT \"e\" (1)",
-         "4:1 BEVENT: BEVENT passes the sprite ID to 'H', but it takes no parameters"},
+         "4:1 Wrong number of arguments for 'H': expected 0, got 1\n  Expected signature: H()"},
     };
     for (const auto& [text, fault] : cases) EXPECT_EQ(Played(text).fault(), fault) << text;
 }

@@ -229,7 +229,8 @@ bool is_thread_running(const Program& program, std::string_view id) {
 
 // ---- running ----
 
-/// Reports what keeps a handler from running, and answers whether it can.
+/// Reports what keeps a handler from running, and answers whether it can. A script's functions have no name that their
+/// author knows, so the event's stands for theirs.
 static bool can_run(ExecContext& context, const Callable& target, std::string_view event, std::size_t given,
                     bool takes_arguments) {
     if (target.is_builtin) {
@@ -242,10 +243,12 @@ static bool can_run(ExecContext& context, const Callable& target, std::string_vi
     }
     const auto wanted = target.arity();
     if (!wanted || *wanted == given) return true;
-    if (takes_arguments && *wanted == 0)
-        context.report(Report::event_handler_takes_nothing, {target.name});
+    const std::string_view name = target.hosted ? event : target.name;
+    const bool is_of_a_sprite = takes_arguments && !context.where().line;  // no line of the game fires a BEVENT
+    if (is_of_a_sprite && *wanted == 0)
+        context.report(Report::event_handler_takes_nothing, {name});
     else
-        report_argument_count(context, target.name, target.parameters(), given);
+        report_argument_count(context, name, target.parameters(), given);
     return false;
 }
 

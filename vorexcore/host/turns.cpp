@@ -34,6 +34,7 @@ public:
     bool stopped() const override { return context.stopped(); }
 
     void fire_event(const std::string& name, SpriteId sprite, std::optional<std::uint32_t> frame, bool sync) override {
+        context.position = nullptr;
         std::vector<GameValue> arguments{sprite};
         if (frame) arguments.emplace_back(*frame);
         if (sync)

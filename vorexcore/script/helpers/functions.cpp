@@ -27,10 +27,10 @@ Answer guard(HelperCall& call) {
     if (!call.optional("guard") && call.flag("guard_fails")) return Failure{"call(): guard_fails= goes with guard="};
     const Guard guard =
         Guard::parse(std::vector<std::string_view>(words.begin(), words.end()), call.flag("guard_fails"));
-    const std::string function = call.text("fn");
-    const Admission admission = check_call_guard(call.context, function, &guard);
+    Admission admission = check_guard(call.context, "CALL", &guard);
     if (!admission) return 0;
-    auto run = std::make_shared<OnceRun>(admission.once, call.context, "CALL", function);
+    if (admission.once.running) admission.once.running = call.program.once_lock(call.text("fn"));
+    auto run = std::make_shared<OnceRun>(admission.once, call.context, "CALL", "vorex.call");
     if (!*run) return 0;
     return call.caller.open_block([run = std::move(run)]() mutable { run.reset(); });
 }
