@@ -254,12 +254,12 @@ void ExecContext::report_resource(std::string_view statement, std::string_view e
 }
 
 void ExecContext::report(std::string_view statement, Report report, ReportValues values, std::size_t tip) {
-    const Wording words = worded(report, values, tip);
+    const Wording words = worded(report, values, tip, program.language);
     this->report(statement, words.message, words.tip);
 }
 
 void ExecContext::report(Report report, ReportValues values, std::size_t tip) {
-    const Wording words = worded(report, values, tip);
+    const Wording words = worded(report, values, tip, program.language);
     this->report(words.statement == "*" ? "" : words.statement, words.message, words.tip);
 }
 

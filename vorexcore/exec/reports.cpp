@@ -9,6 +9,7 @@ struct Row {
     Report report;
     std::string_view statement, message;  // {0} is the first value
     std::array<std::string_view, 5> tips{};
+    std::array<std::string_view, 2> elsewhere{};  // in place of the same tips, for all languages but classic BASIC
 };
 
 /// Only the host reaches all programs. Whatever else a player's program on the server tried would throw its player out.
@@ -153,12 +154,12 @@ constexpr Row rows[] = {
     {Report::sprite_map_option, "*", "MAP applies only to PUTIMAGE", {"MAP stamps a grid of tiles in one call, and a sprite is a single quad. For a retained grid of tiles use TILEMAP to declare it and CREATE MAP to put it on a screen layer."}},
     {Report::sprite_not_enabled, "*", "sprite {0} is not enabled", {"Use ENABLE SPRITE n (or SET SPRITE n, x, y, ...) before referencing the sprite."}},
     {Report::sprite_not_yours, "*", "Cannot modify sprite {0}: not owned by this player", {"Sprites are assigned to players in multiplayer mode. RESERVE SPRITE gives you a free number."}},
-    {Report::sprite_modified_missing, "SET SPRITE", "Sprite {0} doesn't exist yet — you can't modify it with just modifiers", {"Use `SET SPRITE id, x, y, \"image\"` first to create the sprite, then modify it"}},
+    {Report::sprite_modified_missing, "SET SPRITE", "Sprite {0} doesn't exist yet — you can't modify it with just modifiers", {"Use `SET SPRITE id, x, y, \"image\"` first to create the sprite, then modify it"}, {"Give it x, y and image together first, which creates the sprite, then modify it"}},
     {Report::sprite_reset_missing, "SPRITE RESET", "Sprite {0} doesn't exist yet — you can't reset a sprite that hasn't been created", {"Use `SET SPRITE` to create the sprite first"}},
     {Report::sprite_bbox, "SET SPRITE", "BBOX expects a 2-D Range value like (x1,y1)-(x2,y2), got {0}", {"Pass a relative-0–1 Range, e.g. BBOX boxes(curFrame) from LOADIMG … SLICES, or use the 4-arg form BBOX(x1,y1,x2,y2)."}},
     {Report::sprite_placed_partly, "SET SPRITE", "Sprite {0} isn't enabled or placed yet, so it needs x, y and image together", {"ENABLE SPRITE it first, or place it with all three. After that, any of them can change on its own"}},
     {Report::sprite_without_image, "SET SPRITE", "Sprite {0} has no image yet, so it needs one", {"Give it an image; its x and y can come later, or from where it already is"}},
-    {Report::sprite_parent_ring, "SET SPRITE PARENT", "sprite {1} can't be the parent of sprite {0}, since it hangs on sprite {0} itself", {"Take it off first with SET SPRITE {1} PARENT NONE."}},
+    {Report::sprite_parent_ring, "SET SPRITE PARENT", "sprite {1} can't be the parent of sprite {0}, since it hangs on sprite {0} itself", {"Take it off first with SET SPRITE {1} PARENT NONE."}, {"Take it off first: set clear_parent on sprite {1}."}},
     {Report::number_out_of_range, "*", "{0} {1} is out of range", {"Use a number from 0 to {2}."}},
     // music
     {Report::song_pattern_missing, "*", "song \"{0}\" has no pattern \"{1}\"{2}"},
@@ -486,10 +487,13 @@ ReportValue::ReportValue(const std::vector<std::string>& names) {
     for (const auto& name : names) (text += text.empty() ? "" : ", ") += name;
 }
 
-Wording worded(Report report, ReportValues values, std::size_t tip) {
+Wording worded(Report report, ReportValues values, std::size_t tip, LanguageKind language) {
     const Row& row = rows[static_cast<std::size_t>(report)];
     Wording wording{row.statement, filled(row.message, values).value_or(std::string(row.message)), {}};
-    if (tip < row.tips.size() && !row.tips[tip].empty()) wording.tip = filled(row.tips[tip], values);
+    std::string_view text = tip < row.tips.size() ? row.tips[tip] : "";
+    if (language != LanguageKind::VorexBasic && tip < row.elsewhere.size() && !row.elsewhere[tip].empty())
+        text = row.elsewhere[tip];
+    if (!text.empty()) wording.tip = filled(text, values);
     return wording;
 }
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "vorexcore/exec/language.h"
 #include "vorexcore/value/value.h"
 #include "vorexerror/result.h"
 
@@ -511,8 +512,10 @@ struct Wording {
     std::string message;
     std::optional<std::string> tip;  // without one the default tips choose
 };
-/// A tip that wants more values than are given is left out.
-Wording worded(Report report, ReportValues values = {}, std::size_t tip = 0);
+/// A tip that wants more values than are given is left out. Where it names a statement's own form, languages that run
+/// operations hear another one.
+Wording worded(Report report, ReportValues values = {}, std::size_t tip = 0,
+               LanguageKind language = LanguageKind::VorexBasic);
 /// Only its message, to hand back to whoever asked.
 Failure failure(Report report, ReportValues values = {});
 
