@@ -1,8 +1,10 @@
-// The examples of docs/basic.md do what it says of them.
+// The examples of docs/basic.md and docs/scripting.md do what these say of them.
+#include <map>
 #include <sstream>
 
 #include "running_server.h"
 #include "tests/support/folders.h"
+#include "tests/support/program.h"
 #include "tests/support/scratch.h"
 
 namespace vorex {
@@ -14,8 +16,8 @@ struct Example {
     std::string kind, text;
 };
 
-std::vector<Example> examples() {
-    std::istringstream page(file_content(source_folder() + "/docs/basic.md"));
+std::vector<Example> examples(const std::string& name = "basic.md") {
+    std::istringstream page(file_content(source_folder() + "/docs/" + name));
     std::vector<Example> all;
     bool inside = false;
     for (std::string line; std::getline(page, line);) {
@@ -59,6 +61,58 @@ TEST(BasicGuide, hasGamesThatRunToTheirEndForAPlayer) {
         EXPECT_EQ(ann.hear(), "done");
         EXPECT_THAT(server.log(), Not(HasSubstr("error")));
     }
+}
+
+/// How a program answers a player who asks whether it still runs, and stays for that.
+struct Script {
+    std::string main_file, answer, stay;
+};
+const std::map<std::string, Script> scripts{
+    {"python",
+     {"main.py", "import vorex\nvorex.call_event(lambda: vorex.event('Say', args=['here'], target='clients'), 'ask')\n",
+      "while True: vorex.delay(60000)"}},
+    {"lua",
+     {"main.luau",
+      "vorex.call_event(function() vorex.event('Say', { args = { 'here' }, target = 'clients' }) end, 'ask')\n",
+      "while true do vorex.delay(60000) end"}},
+    {"js",
+     {"main.js", "vorex.call_event(() => vorex.event('Say', { args: ['here'], target: 'clients' }), 'ask');\n",
+      "await new Promise(() => {});"}},
+};
+
+TEST(ScriptingGuide, hasGamesThatOutliveWhateverPlayersDo) {
+    const SignalValueProto one{std::int64_t(1)};
+    const SignalValueProto odd[] = {
+        {std::string("1")},       {std::string("count")}, {std::int64_t(-1)}, {std::int64_t(99)}, {0.5},
+        {SignalArrayProto{{one}}}};
+    const auto all = examples("scripting.md");
+    const auto settings = std::ranges::find(all, "json", &Example::kind);
+    ASSERT_NE(settings, all.end());
+    std::size_t played = 0;
+    for (const auto& [kind, text] : all) {
+        const auto script = scripts.find(kind);
+        if (script == scripts.end()) continue;
+        SCOPED_TRACE(text);
+        const auto& [main_file, answer, stay] = script->second;
+        RunningServer server(Files{{"vorexnet.json", settings->text}, {main_file, answer + text + stay}});
+        Player ann(server, "Ann");
+        Player(server, "Bob").show_life();  // and is gone
+        for (const char* event : {"found", "dig"})
+            for (const SignalValueProto& value : odd) ann.signal_host(event, {value});
+        const auto has_scored = [&] {  // at first their own program doesn't know the function yet
+            ann.signal_host("found", {one});
+            ann.signal_host("ask");
+            return HasFailure() || std::ranges::any_of(ann.up_to(R"("here")"), [](const std::string& message) {
+                       return message.find(R"("SCORE":1)") != message.npos;
+                   });
+        };
+        EXPECT_TRUE(text.find("\"found\"") == text.npos || eventually(has_scored));
+        ann.signal_host("ask");
+        EXPECT_EQ(ann.hear(), "here");
+        EXPECT_THAT(server.log(), Not(HasSubstr("error")));
+        ++played;
+    }
+    EXPECT_GT(played, 4u);
 }
 
 }  // namespace
