@@ -298,8 +298,8 @@ TEST(Http, servesTheWebPlayersFolder) {
 }
 
 TEST(Http, givesAClientThatReadsSlowlyAllOfALargeFile) {
-    constexpr std::size_t size = 64 << 20;  // far more than the sockets hold
-    constexpr auto patience = 1s;
+    constexpr std::size_t size = 256 << 20;  // far more than the sockets hold
+    constexpr auto patience = 3s;
     const ScratchFolder folder;
     put_file(folder / "large", "");
     std::filesystem::resize_file(folder / "large", size);
@@ -312,11 +312,12 @@ TEST(Http, givesAClientThatReadsSlowlyAllOfALargeFile) {
     std::size_t got = 0;
     for (const auto begun = std::chrono::steady_clock::now();
          std::chrono::steady_clock::now() < begun + 3 * patience;) {
-        got += client.read(256 << 10).size();
+        got += client.read(512 << 10).size();  // on a loaded machine, still more than the server waits for
         std::this_thread::sleep_for(50ms);
     }
     EXPECT_LT(got, size / 2) << "this was no slow client";
-    EXPECT_EQ(got + client.read_all().size(), size);
+    while (const std::size_t more = client.read(1 << 20).size()) got += more;
+    EXPECT_EQ(got, size);
 }
 
 TEST(Http, findsTheBasePathInThePublicUrl) {
