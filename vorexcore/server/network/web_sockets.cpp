@@ -199,7 +199,9 @@ void WebSocket::ping_in_time() {
     next_ping.async_wait([weak = weak_from_this(), patience](error_code error) {
         const auto self = weak.lock();
         if (error || !self || self->closing) return;
-        if (Clock::now() - self->heard >= patience) {
+        error_code ended;
+        const bool has_spoken = self->connection->socket.available(ended);  // and we were late to hear it
+        if (Clock::now() - self->heard >= patience && !has_spoken) {
             self->fault = "the client doesn't answer";
             return self->connection->abort();
         }
