@@ -127,6 +127,8 @@ constexpr Rule python_program_tips_rows[] = {
     {.has = {"module 'vorex' has no attribute"},
      .text = "Names in `vorex` are lowercase with no `$`: BASIC's `LEFT$` is `vorex.left`, and `FIXED$` is "
              "`vorex.fixed_str` (beside `vorex.fixed`)."},
+    {.has = {"'_Record' object has no attribute"},
+     .text = "Fields are read and written in brackets: `vorex.me[\"score\"]`."},
     {.has = {"cannot be passed to Vorex"},
      .text = "The engine takes numbers, strings, tuples of numbers (coordinates), lists and dicts."},
     {.starts = "NameError",

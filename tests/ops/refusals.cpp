@@ -38,7 +38,7 @@ TEST(Refusals, OfTheBinder) {
         {"set_sprite(1, flip_x=1.0)", "set_sprite(): flip_x must be True or False, not a number"},
         {R"(set_sprite(1, remove_behavior=["a", 1]))",
          "set_sprite(): remove_behavior must be text or a list of texts, not a list"},
-        {"set_sprite(1, limit_x=[1, 2, 3])", "set_sprite(): limit_x must be a range start ... end, not a list"},
+        {"set_sprite(1, limit_x=[1, 2, 3])", "set_sprite(): limit_x must be a range [start, end], not a list"},
         {"set_sprite(1, scale={})", "set_sprite(): scale must be a number or a coordinate, not an object"},
         {"line((0, 0, 0)...(1, 1, 1))", "line(): span must be a vector ((x1, y1), (x2, y2)), not a range"},
         {"polygon((1, 2), 1)", "polygon(): points must be a list of points or a MUTATION, not a coordinate"},

@@ -173,7 +173,7 @@ bool start_timer(ExecContext& context, std::string_view id, std::function<void(E
     if (context.stopped()) return false;
     if (!std::isfinite(seconds) || seconds < 0) {
         context.report("CALL TIMER", "The interval must be a number of 0 or more, and not infinite",
-                       "Say how long to wait, e.g. `CALL TIMER Tick() EVERY 500 MILLISECONDS AS \"tick\"`.");
+                       "Say how long to wait, such as 500 milliseconds.");
         return false;
     }
     const auto interval = duration_of(seconds * 1000);

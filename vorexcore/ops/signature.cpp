@@ -38,7 +38,7 @@ std::string_view op_kind_text(ParamKind kind) {
         case ParamKind::List: return "a list";
         case ParamKind::TextOrTexts: return "text or a list of texts";
         case ParamKind::Vector: return "a vector ((x1, y1), (x2, y2))";
-        case ParamKind::Range: return "a range start ... end";
+        case ParamKind::Range: return "a range [start, end]";
         case ParamKind::Function: return "a function";
         case ParamKind::Value: return "a value";
     }

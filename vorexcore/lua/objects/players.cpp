@@ -86,6 +86,10 @@ int next_player(lua_State* state, LuaCaller& caller) {
     return 0;
 }
 
+int refuse_write(lua_State* state) {
+    return luaL_error(state, "vorex.players is written field by field: vorex.players[slot].score = value");
+}
+
 int iterate_players(lua_State* state) {
     lua_pushcfunction(state, native<next_player>);
     return 1;
@@ -103,8 +107,10 @@ void install_players(lua_State* state) {
                                  {"__newindex", native<write_field>},
                                  {"__iter", native<iterate_fields>},
                                  {"__eq", are_same}});
-    define_class<Players>(state,
-                          {{"__index", native<read_player>}, {"__len", native<count>}, {"__iter", iterate_players}});
+    define_class<Players>(state, {{"__index", native<read_player>},
+                                  {"__newindex", refuse_write},
+                                  {"__len", native<count>},
+                                  {"__iter", iterate_players}});
     for (const char* const name : {"me", "host"}) {
         push_new(state, Record{name});
         lua_setfield(state, -2, name);
