@@ -39,8 +39,15 @@ struct Run {
 };
 std::array<Run, probes> runs;
 
+struct Traffic {
+    std::uint64_t bytes = 0, messages = 0;
+    void operator+=(const Traffic& more) { bytes += more.bytes, messages += more.messages; }
+};
+
 struct Figures {
-    std::uint64_t bytes = 0, messages = 0, rounds = 0;
+    Traffic traffic;
+    std::map<std::string, Traffic> kinds;  // what the watching player is sent of each
+    std::uint64_t rounds = 0;
     std::vector<double> delays;  // milliseconds from a key to another player's screen
 };
 
@@ -75,18 +82,19 @@ public:
 
     bool read(Figures& figures) {
         return connection.read([&](std::uint8_t kind, std::string_view payload) {
-            figures.bytes += payload.size() + (payload.size() < 126 ? 2 : payload.size() < 65536 ? 4 : 10);
-            ++figures.messages;
+            const Traffic sent{payload.size() + (payload.size() < 126 ? 2 : payload.size() < 65536 ? 4 : 10), 1};
+            figures.traffic += sent;
             // A light client decodes only what is timed. Its own slot and rounds come in small messages.
             const bool is_text = (kind & 15) == 1;
-            if (!(is_text ? payload.size() < 400 : watches)) return;
+            if (!watches && !(is_text && payload.size() < 400)) return;
             std::string plain;
             if (kind & 0x40) payload = plain = inflated(payload);
-            is_text ? hear(payload, figures) : watch(payload, figures);
+            const std::string name = is_text ? hear(payload, figures) : watch(payload, figures);
+            if (watches) figures.kinds[name] += sent;
         });
     }
 
-    /// What a player does twice a second or so.
+    /// Presses a key or lets it go, and does either twice a second or so.
     void play(Clock::time_point now) {
         if (now < next) return;
         const bool is_probe = number < probes;
@@ -94,8 +102,7 @@ public:
         if (!is_probe && options["--still"]) return;
         if (!held.empty()) {
             press(held, false);
-            held.clear();
-            if (is_probe) return;
+            return held.clear();
         }
         constexpr std::string_view keys[] = {"ArrowRight", "ArrowLeft", " "};
         held = is_probe ? keys[++presses % 2] : keys[random() % 3];
@@ -114,7 +121,7 @@ private:
         send(connection.socket, frame.data(), frame.size(), MSG_NOSIGNAL);
     }
 
-    void hear(std::string_view text, Figures& figures) {
+    std::string hear(std::string_view text, Figures& figures) {
         const auto number_after = [&](std::string_view name) {
             const auto at = text.find(name);
             return at == text.npos ? 0u : unsigned(std::atoi(text.data() + at + name.size()));
@@ -122,17 +129,20 @@ private:
         if (text.starts_with(R"({"type":"net_joined")") && number < probes)
             runs[std::size_t(number)].sprite = first_avatar + number_after(R"("slot":)");
         if (text.find(R"("name":"Rounds")") != text.npos) figures.rounds += number_after(R"("v":)");
+        constexpr std::string_view type = R"({"type":")";
+        return std::string(text.substr(type.size(), text.find('"', type.size()) - type.size()));
     }
 
-    void watch(std::string_view payload, Figures& figures) {
+    std::string watch(std::string_view payload, Figures& figures) {
         const auto frame = decode_token_frame(payload);
         GfxCommand command;
         if (!frame || frame->channel != Channel::graphics ||
             record::read_binary(frame->payload, command) != record::Payload::good)
-            return;
+            return "other";
         if (const auto* update = command.value.get_if<GfxCommand::SpriteStateUpdate>())
             for (const auto& one : update->updates) note(one.id, one.x, figures);
         if (const auto* set = command.value.get_if<GfxCommand::SetSprite>()) note(set->id, set->x, figures);
+        return std::string(GfxCommand::cases[command.value.index()].name);
     }
     void note(unsigned sprite, float x, Figures& figures) {
         const auto run = std::ranges::find(runs, sprite, [](const Run& one) { return one.sprite.load(); });
@@ -193,16 +203,19 @@ int main(int count, char** arguments) {
     const Costs end = costs_of(pid);
     Figures all;
     for (const auto& group : groups) {
-        all.bytes += group.figures.bytes;
-        all.messages += group.figures.messages;
+        all.traffic += group.figures.traffic;
+        all.kinds.insert(group.figures.kinds.begin(), group.figures.kinds.end());
         all.rounds += group.figures.rounds;
         all.delays.insert(all.delays.end(), group.figures.delays.begin(), group.figures.delays.end());
     }
     std::ranges::sort(all.delays);
 
     const double each = 1.0 / players / seconds;
-    fmt::print("{} players, each: {:.0f} kB and {:.0f} messages a second\n", players, double(all.bytes) * each / 1000,
-               double(all.messages) * each);
+    fmt::print("{} players, each: {:.0f} kB and {:.0f} messages a second\n", players,
+               double(all.traffic.bytes) * each / 1000, double(all.traffic.messages) * each);
+    for (const auto& [name, sent] : all.kinds)
+        fmt::print("  {:20}{:6.1f} kB in {:.1f} messages\n", name, double(sent.bytes) / seconds / 1000,
+                   double(sent.messages) / seconds);
     if (all.rounds) fmt::print("each program: {:.1f} rounds a second\n", double(all.rounds) * each);
     if (const auto seen = all.delays.size())
         fmt::print("a key is seen by another after {:.0f} ms usually, 9 in 10 within {:.0f} ms ({} keys)\n",

@@ -41,6 +41,23 @@ TEST(Data, goesOutBeforeAnEventThatSpeaksOfIt) {
         R"(host {"BOARD":0,"MODE$":"a"}; Ready(); host {"BOARD":0,"MODE$":"b"}; Go())")});
 }
 
+TEST(Data, waitsForAllButThoseWhoGetAnEvent) {
+    Party party("", {}, 1);
+    party.join("Ann"), party.join("Bob");
+    party.heard(1), party.heard(2);
+    const auto start = std::chrono::steady_clock::now();
+    for (const std::int64_t score : {1, 2, 3}) {
+        party.state().set_player_field(1, "SCORE", score);
+        party.state().send_client_signal(Address::only(1), {.name = "Look"});
+    }
+    const bool in_time = std::chrono::steady_clock::now() - start < std::chrono::seconds(1);
+    for (const char* score : {"1", "2", "3"})
+        EXPECT_EQ(party.client(1).until("Look"), fmt::format("players 1::{} 2::0; Look()", score));
+    const std::string heard = party.client(2).until("players 1::3");
+    EXPECT_TRUE(heard == "players 1::1 2::0; players 1::3 2::0" || !in_time) << heard;
+    EXPECT_EQ(party.heard(1), "") << "she knew it already";
+}
+
 TEST(Data, ofASlotBeginsAnewWithItsNextPlayer) {
     Party party("", {"ME.score = 5\nSET ROOM \"red\""});
     party.join("Ann");

@@ -65,8 +65,13 @@ TEST(Scrolling, movesTheSpritesOfALayerForThatPlayerAlone) {
     play({
         {0, R"(SET SPRITE 8, 20, 20, "tree")", "SetSprite 8 (20, 20)", "SetSprite 8 (20, 20)"},
         {1, "SET SCROLL (10, 0)", "SetScroll; Batch [MoveSprite 8 (10, 20)]", ""},
+        {1, "SET SCROLL (10, 0)"},
+        {1, "SET SCROLL (10, 0) ANGLE(90)", "SetScroll", ""},
         {0, "SET SCROLL (5, 5)\nMOVE SPRITE 8, (50, 50)", "MoveSprite 8 (40, 50)", "MoveSprite 8 (50, 50)"},
+        {0, "RESET LAYERS", "ResetLayers", "ResetLayers"},
+        {1, "SET SCROLL (10, 0) ANGLE(90)", "SetScroll", ""},  // which the client may have lost with its layers
         {1, "RESET LAYERS", "ResetLayers; Batch [MoveSprite 8 (50, 50)]", ""},
+        {1, "SET SCROLL (10, 0)", "SetScroll; Batch [MoveSprite 8 (40, 50)]", ""},
     });
 }
 

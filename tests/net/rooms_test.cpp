@@ -111,9 +111,7 @@ TEST_F(Seeing, aBatchIsCutByRoomAndItsRestLeftToTheProgramsOwnPlayer) {
     place(1, 1, "red"), place(1, 2, "blue");
     const SpriteId spark = world.spawn_particle(1, {.ticks_to_live = 9}).value();
     const auto rest = state.relay(
-        1,
-        {C::Batch{
-            {{C::MoveSprite{1, 1, 1}}, {C::MoveSprite{2, 2, 2}}, {C::MoveSprite{spark, 3, 3}}, {C::ResetLayers{}}}}});
+        1, {C::Batch{{{C::MoveSprite{1, 1, 1}}, {C::MoveSprite{2, 2, 2}}, {C::MoveSprite{spark, 3, 3}}, {C::Cls{}}}}});
     EXPECT_EQ(heard(ann), "MoveSprite 1 (1, 1)");
     EXPECT_EQ(heard(bob), "MoveSprite 2 (2, 2)");
     EXPECT_EQ(rest.value().value.get_if<C::Batch>()->commands.size(), 2u);

@@ -11,20 +11,27 @@ using C = GfxCommand;
 // ---- messages ----
 
 void NetState::broadcast(const Address& to, const OutboundMessage& message) {
-    const SharedMessage encoded = encode_outbound_message(message);
+    std::bitset<256> heard;
+    send(to, encode_outbound_message(message), heard);
+}
+
+void NetState::send(const Address& to, const SharedMessage& message, std::bitset<256>& heard) {
     std::shared_lock hold(lock);
     for (const auto& [slot, player] : players) {
         const bool gets = to.kind == Address::everyone       ? true
                           : to.kind == Address::everyone_but ? slot != to.slot
                           : to.kind == Address::player       ? slot == to.slot
                                                              : player.record.room == to.name;
-        if (gets && player.outbox) player.outbox->put_or_warn(encoded);
+        if (!gets || !player.outbox || heard[slot]) continue;
+        player.outbox->put_or_warn(message);
+        heard.set(slot);
     }
 }
 
 void NetState::send_client_signal(const Address& to, OutboundMessage::ClientSignal signal) {
     std::lock_guard hold(sending);
-    send_changes(true);
+    for (Change* kind : {&player_changes, &host_changes})
+        if (kind->waits) send_change(*kind, to);
     broadcast(to, {std::move(signal)});
 }
 
@@ -78,16 +85,25 @@ void shift(GfxCommand& command, const ScrollOffsets& offsets, const std::map<Spr
 
 }  // namespace
 
+/// Whether layers may be scrolled otherwise after it.
+static bool remakes_layers(const GfxCommand& command) {
+    return command.value
+        .is_any<C::CreateWindow, C::CreateTextWindow, C::CreateLayer, C::FreeLayer, C::DestroyLayer, C::ResetLayers,
+                C::CreateTilemap, C::DestroyTilemap, C::SceneSnapshot, C::SceneSnapshotFast, C::SceneRestore>();
+}
+
 void NetState::send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only) {
     // An update that came afterwards would bring the sprite back.
     if (command.value.get_if<C::DisableSprite>()) world->wait_until_sent();
     std::map<SpriteId, std::uint8_t> layers;
     if (scrolled) note_layers(command, *world, layers);
     SharedMessage plain;  // shared by all who haven't scrolled
+    const bool remakes = remakes_layers(command);
     std::shared_lock hold(lock);
     for (const auto& [slot, player] : players) {
         if (!player.outbox || (only && slot != *only) || !audience.reaches(slot, player.record.room)) continue;
         const std::lock_guard as_seen(player.view->lock);
+        if (remakes) player.view->scrolls.clear();
         if (player.view->offsets.empty()) {
             if (!plain) plain = encode_graphics_frame(command);
             player.outbox->put_or_warn(plain);
@@ -138,6 +154,10 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
         if (is_particle(*sprite) && !config.particles)
             return program == host_slot ? std::nullopt : std::optional(std::move(command));
         tell_of_sprite(*sprite, std::move(command), before);
+        return {};
+    }
+    if (command.value.get_if<C::SetScroll>() || remakes_layers(command)) {
+        relay_layers(program, command, before);
         return {};
     }
     if (before) before();

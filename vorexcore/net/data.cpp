@@ -42,23 +42,29 @@ OutboundMessage NetState::state_update() const {
 void NetState::changed(Change& kind) {
     {
         std::lock_guard hold(sending);
+        kind.heard.reset();
+        player_changes.message = host_changes.message = nullptr;  // that of the players has the host's data, too
         if (kind.waits) return;
         kind.waits = true;
-        if (Clock::now() >= kind.next) return send_changes(false);
+        if (Clock::now() >= kind.next) return send_changes();
     }
     changes.notify_one();
 }
 
-void NetState::send_changes(bool all) {
+void NetState::send_changes() {
     const auto now = Clock::now();
-    const auto take = [&](Change& kind) {
-        if (!kind.waits || !(all || now >= kind.next)) return false;
-        kind.waits = false;
-        kind.next = now + std::chrono::milliseconds(1000 / config.tick_rate);
-        return true;
-    };
-    if (take(player_changes)) broadcast({}, state_update());
-    if (take(host_changes)) broadcast({}, {OutboundMessage::NetHostDataUpdate{host_fields.net_values()}});
+    for (Change* kind : {&player_changes, &host_changes}) {
+        if (!kind->waits || now < kind->next) continue;
+        send_change(*kind, {});
+        *kind = {.next = now + std::chrono::milliseconds(1000 / config.tick_rate)};
+    }
+}
+
+void NetState::send_change(Change& kind, const Address& to) {
+    if (!kind.message)
+        kind.message = encode_outbound_message(
+            &kind == &player_changes ? state_update() : OutboundMessage::NetHostDataUpdate{host_fields.net_values()});
+    send(to, kind.message, kind.heard);
 }
 
 /// Sends what changed too soon after its kind was last sent.
@@ -73,7 +79,7 @@ void NetState::send_waiting(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const auto next = due();
         changes.wait_until(hold, stop, next, [&] { return due() < next; });
-        send_changes(false);
+        send_changes();
     }
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -97,7 +98,7 @@ public:
     /// The world has a sprite in another room now: it goes for those who lose sight of it, and comes for those who gain
     /// it.
     void sprite_changed_room(SpriteId sprite, std::string_view before);
-    /// How far the player has scrolled a layer: places on it are told less by that.
+    /// How far a layer is scrolled on the player's screen, which knows it already: places on it are told less by that.
     void set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y);
 
     // Layers and maps are the host's; the room "_global" stands for all.
@@ -147,7 +148,7 @@ public:
     // ---- to the players' clients: broadcast.cpp ----
 
     void broadcast(const Address& to, const OutboundMessage& message);
-    /// An event for clients. Shared data that has changed goes first, so that its handler sees what it speaks of.
+    /// An event for clients. They hear of changed data first, so that its handler sees what it speaks of; others wait.
     void send_client_signal(const Address& to, OutboundMessage::ClientSignal signal);
     /// For what a program tells its own player, which must not be lost: waits until they have read most of it.
     void wait_for_client(ProgramSlot slot, const std::stop_token& stop) const;
@@ -162,6 +163,7 @@ private:
     struct View {
         std::mutex lock;
         ScrollOffsets offsets;
+        std::map<std::uint8_t, GfxCommand::SetScroll> scrolls;  // as the client was told, and nothing has undone since
     };
     struct Player {
         PlayerRecord record;
@@ -176,19 +178,34 @@ private:
         bool from_client;
         Queue<bool> done{1};
     };
+    /// What one player sees, for use without the lock.
+    struct Screen {
+        ProgramSlot slot = 0;
+        std::string room;
+        std::shared_ptr<Outbox> outbox;
+        std::shared_ptr<View> view;
+    };
     /// Shared data that has changed, and when clients may hear of that kind again.
     struct Change {
         bool waits = false;
         std::chrono::steady_clock::time_point next{};
+        std::bitset<256> heard;  // the players who know already, since they got an event meanwhile
+        SharedMessage message;   // what the others will hear; none until somebody does
     };
 
     const Player* find(ProgramSlot slot) const;  // under the lock, as the next one
     bool is_departed(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
+    /// Somebody has come or gone: what says so keeps its place among the messages that list all players.
+    void tell_clients_of(ProgramSlot slot, const OutboundMessage& message);
     void tell_of_player(const PlayerRecord& player, bool joined);
     void end_pending(ProgramSlot slot);
 
     /// Everyone in the room, whoever owns the sprite.
     static Audience all_in(std::string room) { return {host_slot, true, std::move(room)}; }
+    std::optional<Screen> screen(ProgramSlot slot) const;  // none for the host
+    /// Under the lock of the view.
+    void scroll(const Screen& screen, std::uint8_t layer, Point2F to);
+
     /// Whether players may hear of a sprite's changes, and not only its program's own.
     bool is_shared(SpriteId sprite, const Audience& audience) const;
     /// Each player is told places as they see them. `only`: nobody else gets it.
@@ -198,10 +215,15 @@ private:
     /// The whole of a sprite, for players who didn't see it before.
     void show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only = {});
     void relay_shader(ProgramSlot program, const GfxCommand& command);
+    /// A program scrolls its player's layers, or makes them anew.
+    void relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before);
 
+    /// To those who haven't `heard`, and notes who has.
+    void send(const Address& to, const SharedMessage& message, std::bitset<256>& heard);
     OutboundMessage state_update() const;
     void changed(Change& kind);
-    void send_changes(bool all);  // or only those whose time has come; under `sending`
+    void send_changes();  // whose time has come; under `sending`, as the next one
+    void send_change(Change& kind, const Address& to);
     void send_waiting(const std::stop_token& stop);
 
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();

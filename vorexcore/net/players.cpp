@@ -57,9 +57,15 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
     }
     if (const auto hosts = queue(host_slot)) hosts->client_replaced(*slot);
     // Clients first: what a JOIN handler sends them may speak of the newcomer.
-    broadcast(Address::all_but(*slot), {OutboundMessage::NetPlayerJoined{*slot, record.name}});
+    tell_clients_of(*slot, {OutboundMessage::NetPlayerJoined{*slot, record.name}});
     tell_of_player(record, true);
     return slot;
+}
+
+void NetState::tell_clients_of(ProgramSlot slot, const OutboundMessage& message) {
+    const std::lock_guard hold(sending);
+    player_changes.message = nullptr;  // it is out of date, for those who have yet to hear it
+    broadcast(Address::all_but(slot), message);
 }
 
 void NetState::send_join_messages(ProgramSlot slot) {
@@ -106,7 +112,7 @@ bool NetState::disconnect_player(ProgramSlot slot) {
         record = player->second.record;
     }
     end_pending(slot);
-    broadcast(Address::all_but(slot), {OutboundMessage::NetPlayerLeft{slot}});
+    tell_clients_of(slot, {OutboundMessage::NetPlayerLeft{slot}});
     tell_of_player(record, false);
     return true;
 }

@@ -87,33 +87,58 @@ void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
     }
 }
 
+std::optional<NetState::Screen> NetState::screen(ProgramSlot slot) const {
+    std::shared_lock hold(lock);
+    const Player* player = find(slot);
+    if (!player || !player->outbox) return {};
+    return Screen{slot, player->record.room, player->outbox, player->view};
+}
+
 void NetState::set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y) {
-    std::shared_ptr<View> view;
-    std::shared_ptr<Outbox> outbox;
-    std::string room;
-    {
-        std::shared_lock hold(lock);
-        const Player* player = find(slot);
-        if (!player || !player->outbox) return;
-        view = player->view, outbox = player->outbox, room = player->record.room;
-    }
+    const auto seen = screen(slot);
+    if (!seen) return;
+    const std::lock_guard as_seen(seen->view->lock);
+    scroll(*seen, layer, {x, y});
+}
+
+static bool is_same(const C::SetScroll& a, const C::SetScroll& b) {
+    return a.x == b.x && a.y == b.y && a.angle == b.angle;
+}
+
+void NetState::relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before) {
+    const auto seen = screen(program);
+    if (!seen) return;
+    // Two threads of a program may scroll at once. Whichever is last holds for the layer and for what stands on it.
+    const std::lock_guard as_seen(seen->view->lock);
+    auto& scrolls = seen->view->scrolls;
+    const auto* to = command.value.get_if<C::SetScroll>();
+    const auto known = to ? scrolls.find(to->layer) : scrolls.end();
+    if (known != scrolls.end() && is_same(known->second, *to)) return;
+    if (before) before();
+    const auto put = seen->outbox->put_or_warn(encode_graphics_frame(command, seen->outbox->next_frame_value()));
+    if (!to || put != Outbox::Put::queued) return scrolls.clear();
+    scrolls[to->layer] = *to;
+    scroll(*seen, to->layer, {to->x, to->y});
+}
+
+void NetState::scroll(const Screen& screen, std::uint8_t layer, Point2F to) {
+    const auto& [slot, room, outbox, view] = screen;
     // A step that is sent meanwhile waits, so the places here are never older than what came before them.
-    const std::lock_guard as_seen(view->lock);
     ScrollOffsets& offsets = view->offsets;
     const auto before = offsets.find(layer);
     const Point2F old = before == offsets.end() ? Point2F() : before->second;
-    if (x == old.x && y == old.y) return;
+    if (to.x == old.x && to.y == old.y) return;
     scrolled -= !offsets.empty();
-    if (x == 0 && y == 0)
+    if (to.x == 0 && to.y == 0)
         offsets.erase(layer);
     else
-        offsets[layer] = {x, y};
+        offsets[layer] = to;
     scrolled += !offsets.empty();
 
     C::Batch moved;
     for (const auto& [sprite, at, audience] : world->places_on_layer(layer))
         if (audience.owner == slot || (is_shared(sprite, audience) && Audience::in_room(audience.room, room)))
-            moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - x, float(at.y) - y}});
+            moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - to.x, float(at.y) - to.y}});
     if (!moved.commands.empty())
         outbox->put_or_warn(encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never));
 }
@@ -156,10 +181,13 @@ void NetState::push_room_tilemaps(bool fast) {
 void NetState::pop_room_tilemaps(std::span<const std::uint8_t> made) {
     std::unique_lock hold(lock);
     const RoomScenes ended = scenes.pop(made);
-    for (const auto& [slot, player] : players)
-        if (player.outbox)
-            for (const GfxCommand& command : scenes.changes_since(ended, made, player.record.room))
-                player.outbox->put_or_warn(encode_graphics_frame(command));
+    for (const auto& [slot, player] : players) {
+        if (!player.outbox) continue;
+        const std::lock_guard as_seen(player.view->lock);
+        for (const GfxCommand& command : scenes.changes_since(ended, made, player.record.room))
+            player.outbox->put_or_warn(encode_graphics_frame(command));
+        player.view->scrolls.clear();
+    }
 }
 
 }  // namespace vorex

@@ -124,8 +124,7 @@ void set_scroll(Call& call) {
     if (!to || !fit_floats({to->x, to->y}, call.statement.name, call.context)) return;
     const C::SetScroll scroll{static_cast<float>(to->x), static_cast<float>(to->y), call.context.drawing.current_layer,
                               call.float32(N::angle) * static_cast<float>(std::numbers::pi / 180)};
-    if (!call.program.graphics->is_redundant(scroll) && draw(call, scroll))
-        set_view_offset(call.program, scroll.layer, scroll.x, scroll.y);
+    if (!call.program.graphics->is_redundant(scroll)) draw(call, scroll);
 }
 
 void free_layer(Call& call) {
