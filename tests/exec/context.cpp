@@ -4,6 +4,7 @@
 
 #include "game.h"
 #include "vorexcore/exec/random.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/syntax/tree.h"
 
 namespace vorex {

@@ -4,6 +4,7 @@
 
 #include "game.h"
 #include "vorexcore/exec/language.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 
 namespace vorex {

@@ -6,6 +6,7 @@
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/basic2/values.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/pictures/console.h"
 
 namespace vorex::basic2 {

@@ -6,6 +6,7 @@
 
 #include "vorexbasic/vm/thread.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 
 namespace vorex::basic2 {
 

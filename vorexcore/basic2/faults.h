@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "vorexbasic/errors/messages.h"
+#include "vorexcore/exec/reports.h"
 
 namespace vorex {
 class ExecContext;

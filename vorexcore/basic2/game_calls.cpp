@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "vorexcore/basic2/runner.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/script/invocation.h"
 
 namespace vorex::basic2 {

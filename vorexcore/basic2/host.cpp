@@ -9,6 +9,7 @@
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/basic2/values.h"
 #include "vorexcore/exec/events.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/turns.h"
 
 namespace vorex::basic2 {

@@ -5,6 +5,7 @@
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexerror/log.h"
 
 namespace vorex::basic2 {

@@ -6,6 +6,7 @@
 #include "vorexcore/builtins/pseudo_variables.h"
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
 

@@ -3,6 +3,7 @@
 
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/exec/memory_buffer.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/shapes.h"

@@ -3,6 +3,7 @@
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/random.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/shapes.h"
 

@@ -1,6 +1,7 @@
 #include "vorexcore/builtins/resources.h"
 
 #include "vorexcore/builtins/families.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/world/sprite_world.h"

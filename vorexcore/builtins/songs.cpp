@@ -6,6 +6,7 @@
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/builtins/field_values.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/media/sound/music_bank.h"
 #include "vorexcore/media/sound/song_parts.h"
 

@@ -4,6 +4,7 @@
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/media/sound/audio_bus.h"
 #include "vorexcore/media/sound/lipsync.h"

@@ -6,6 +6,7 @@
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/eval/sums.h"
 #include "vorexcore/eval/types.h"
+#include "vorexcore/exec/reports.h"
 
 namespace vorex {
 namespace {

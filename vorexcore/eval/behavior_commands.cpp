@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/arguments.h"
 #include "vorexcore/host/sprites/behavior_commands.h"
 #include "vorexcore/value/array.h"

@@ -6,6 +6,7 @@
 #include "vorexcore/eval/multiplayer.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/blocks.h"
 
 namespace vorex {

@@ -8,6 +8,7 @@
 #include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/places.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/promise.h"

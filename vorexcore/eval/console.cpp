@@ -3,6 +3,7 @@
 
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/host/arguments.h"
 #include "vorexerror/trim.h"

@@ -10,6 +10,7 @@
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/events.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"
 #include "vorexcore/host/turns.h"

@@ -7,6 +7,7 @@
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/files.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexerror/report.h"
 #include "vorexerror/trim.h"
 

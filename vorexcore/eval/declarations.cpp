@@ -3,6 +3,7 @@
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/eval/types.h"
+#include "vorexcore/exec/reports.h"
 
 namespace vorex {
 namespace {

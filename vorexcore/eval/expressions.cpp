@@ -11,6 +11,7 @@
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/shared_records.h"
 #include "vorexcore/eval/variables.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"

@@ -4,6 +4,7 @@
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexerror/trim.h"
 

@@ -1,5 +1,7 @@
 #include "vorexcore/eval/operators.h"
 
+#include "vorexcore/exec/reports.h"
+
 namespace vorex {
 namespace {
 

@@ -7,6 +7,7 @@
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/shared_records.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/appending.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"

@@ -5,6 +5,7 @@
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/eval/variables.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 

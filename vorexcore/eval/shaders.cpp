@@ -5,6 +5,7 @@
 
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/shader.h"
 #include "vorexcore/value/letters.h"

@@ -4,6 +4,7 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"

@@ -8,6 +8,7 @@
 
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/memory_buffer.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/system.h"
 #include "vorexcore/syntax/tree.h"
 #include "vorexerror/log.h"

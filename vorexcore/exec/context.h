@@ -12,7 +12,7 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/program.h"
-#include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/report.h"
 #include "vorexcore/exec/scene.h"
 #include "vorexcore/exec/text_settings.h"
 

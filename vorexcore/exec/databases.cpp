@@ -10,6 +10,7 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"

@@ -8,6 +8,7 @@
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/files.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/scene.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"

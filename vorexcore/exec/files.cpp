@@ -6,6 +6,7 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/databases.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 #include "vorexerror/log.h"
 

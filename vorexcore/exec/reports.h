@@ -1,34 +1,15 @@
 // Every text with which the engine tells a game's author what went wrong, under a name of its own.
 #pragma once
-#include <concepts>
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "vorexcore/exec/language.h"
-#include "vorexcore/value/value.h"
+#include "vorexcore/exec/report.h"
 #include "vorexerror/result.h"
 
 namespace vorex {
-
-/// What fills a place of a text: a text, a number, any game value, or names that are joined with commas.
-class ReportValue {
-public:
-    ReportValue(std::string text) : text(std::move(text)) {}
-    ReportValue(std::string_view text) : text(text) {}
-    ReportValue(const char* text) : text(text) {}
-    template <std::integral Number>
-    ReportValue(Number number) : text(std::to_string(number)) {}
-    ReportValue(double number) : text(display(number)) {}
-    ReportValue(const GameValue& value) : text(display(value)) {}
-    ReportValue(const std::vector<std::string>& names);
-
-    std::string text;
-};
-using ReportValues = std::initializer_list<ReportValue>;
 
 /// Behind each name stand the values that its texts want, in their order. Where a report has several tips the first is
 /// the usual one, and it is said when another stands in its place.

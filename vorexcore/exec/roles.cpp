@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 
 namespace vorex {
@@ -33,6 +34,10 @@ bool refuse_on_server(ExecContext& context, std::string_view statement, Report w
     if (!context.program.net || !context.program.server_side) return false;
     context.report(statement, why);
     return true;
+}
+
+bool refuse_file_writing(ExecContext& context, std::string_view statement) {
+    return refuse_on_client(context, statement, Report::file_io_on_client);
 }
 
 Guard Guard::parse(std::span<const std::string_view> words, bool fails) {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "vorexcore/exec/callable.h"
-#include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/report.h"
 
 namespace vorex {
 
@@ -21,9 +21,7 @@ std::string_view name_of(Side side);
 /// Nothing is refused outside a multiplayer game.
 bool refuse_on_client(ExecContext& context, std::string_view statement, Report why);
 bool refuse_on_server(ExecContext& context, std::string_view statement, Report why);
-inline bool refuse_file_writing(ExecContext& context, std::string_view statement) {
-    return refuse_on_client(context, statement, Report::file_io_on_client);
-}
+bool refuse_file_writing(ExecContext& context, std::string_view statement);
 
 /// GUARD(...): the sides on which a handler may run, if any are named, and whether its runs may overlap.
 struct Guard {

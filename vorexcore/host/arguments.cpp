@@ -7,6 +7,7 @@
 #include <limits>
 #include <string>
 
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"

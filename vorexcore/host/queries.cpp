@@ -1,6 +1,7 @@
 #include "vorexcore/host/queries.h"
 
 #include "vorexcore/builtins/maps.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/arguments.h"
 #include "vorexcore/value/shapes.h"
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/arguments.h"
 #include "vorexcore/host/operand.h"
 

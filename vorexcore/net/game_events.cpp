@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire_values.h"
 #include "vorexcore/value/letters.h"

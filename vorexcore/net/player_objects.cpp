@@ -1,5 +1,6 @@
 #include "vorexcore/net/player_objects.h"
 
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/net/net_state.h"

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/value/array.h"
 
 namespace vorex::script {

@@ -5,6 +5,7 @@
 #include "vorexcore/builtins/pseudo_variables.h"
 #include "vorexcore/debug/debugger.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/ops/operation.h"
 #include "vorexcore/script/helper.h"
 #include "vorexcore/script/output.h"

@@ -1,6 +1,7 @@
 #include "vorexcore/host/pictures/memory_buffer.h"
 
 #include "vorexcore/exec/memory_buffer.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/arguments.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/host/arguments.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"

@@ -6,6 +6,7 @@
 
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/media/sound/audio_bus.h"
 #include "vorexcore/media/sound/music_bank.h"
 #include "vorexcore/media/sound/song_parts.h"

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "vorexcore/builtins/fetch.h"
+#include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/script/helper.h"
 
