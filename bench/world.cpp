@@ -4,7 +4,11 @@
 #include <cmath>
 #include <random>
 
+#include "vorexcore/world/boundaries.h"
+#include "vorexcore/world/sprite.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
+#include "vorexcore/world/turn.h"
 
 using namespace vorex;
 

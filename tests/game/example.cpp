@@ -4,6 +4,7 @@
 #include "running_server.h"
 #include "tests/support/folders.h"
 #include "tests/support/scratch.h"
+#include "vorexgfx-protocol/events.h"
 
 namespace vorex {
 namespace {

@@ -3,6 +3,7 @@
 
 #include "running_server.h"
 #include "tests/support/scratch.h"
+#include "vorexgfx-protocol/signals.h"
 
 namespace vorex {
 namespace {

@@ -5,6 +5,7 @@
 #include "running_server.h"
 #include "tests/support/sanitizers.h"
 #include "tests/support/scratch.h"
+#include "vorexgfx-protocol/signals.h"
 
 namespace vorex {
 namespace {

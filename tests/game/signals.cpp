@@ -1,5 +1,7 @@
 // What players send to programs: input, lines and signals; and the events that programs send each other.
+#include "vorexgfx-protocol/signals.h"
 #include "running_server.h"
+#include "vorexgfx-protocol/events.h"
 
 namespace vorex {
 namespace {

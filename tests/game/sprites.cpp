@@ -2,6 +2,7 @@
 #include "running_server.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexgfx-protocol/commands.h"
+#include "vorexgfx-protocol/events.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

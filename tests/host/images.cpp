@@ -4,6 +4,7 @@
 #include "tests/media/pictures.h"
 #include "tests/support/basic.h"
 #include "vorexcore/exec/files.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
 #include "vorexcrypto/encoding.h"
 

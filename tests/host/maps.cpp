@@ -8,6 +8,7 @@
 #include "vorexcore/media/map_file.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
 
 namespace vorex {
 namespace {

@@ -3,6 +3,7 @@
 
 #include "tests/support/basic.h"
 #include "vorexcore/media/input_state.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
 
 namespace vorex {

@@ -5,6 +5,7 @@
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
 
 namespace vorex {

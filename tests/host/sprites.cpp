@@ -5,7 +5,9 @@
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

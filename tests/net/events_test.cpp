@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "party.h"
+#include "vorexcore/records/inbound.h"
 
 namespace vorex {
 namespace {

@@ -6,6 +6,8 @@
 #include <regex>
 #include <thread>
 
+#include "vorexcore/world/basics.h"
+#include "vorexgfx-protocol/commands.h"
 #include "vorexrecord/binary.h"
 #include "vorexrecord/json.h"
 

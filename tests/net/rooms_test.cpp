@@ -4,6 +4,9 @@
 #include <regex>
 
 #include "party.h"
+#include "vorexcore/world/basics.h"
+#include "vorexcore/world/sprite.h"
+#include "vorexcore/world/step_result.h"
 
 namespace vorex {
 namespace {

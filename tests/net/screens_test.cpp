@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "party.h"
+#include "vorexcore/world/basics.h"
+#include "vorexgfx-protocol/commands.h"
 
 namespace vorex {
 namespace {

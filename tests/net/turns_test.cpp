@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "party.h"
+#include "vorexcore/world/sprite.h"
 
 namespace vorex {
 namespace {

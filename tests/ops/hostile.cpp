@@ -11,6 +11,7 @@
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
 
 namespace vorex::ops {
 namespace {

@@ -1,6 +1,7 @@
 // The part of the module that has Python's own shapes.
 #include "python.h"
 #include "tests/support/canned_server.h"
+#include "vorexgfx-protocol/commands.h"
 
 namespace vorex {
 namespace {

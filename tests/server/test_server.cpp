@@ -1,6 +1,7 @@
 #include "test_server.h"
 
 #include "vorexcore/net/wire/frame.h"
+#include "vorexcore/records/claims.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

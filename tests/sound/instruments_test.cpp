@@ -1,5 +1,6 @@
 // Defining, reading, loading and saving instruments.
 #include "sounding_game.h"
+#include "vorexaudio-protocol/commands.h"
 
 namespace vorex {
 namespace {

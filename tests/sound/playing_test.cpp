@@ -2,6 +2,8 @@
 #include <thread>
 
 #include "sounding_game.h"
+#include "vorexaudio-protocol/commands.h"
+#include "vorexaudio-protocol/events.h"
 #include "vorexcore/media/sound/video_bus.h"
 
 namespace vorex {

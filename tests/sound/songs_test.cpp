@@ -2,6 +2,8 @@
 #include <thread>
 
 #include "sounding_game.h"
+#include "vorexaudio-protocol/commands.h"
+#include "vorexaudio-protocol/songs.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"

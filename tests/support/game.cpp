@@ -5,6 +5,7 @@
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/slots/game.h"
 #include "vorexcore/slots/run_program.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexcore/world/ticker.h"
 
 namespace vorex {

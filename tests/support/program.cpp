@@ -13,6 +13,7 @@
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/ops/rows.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

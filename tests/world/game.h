@@ -5,7 +5,11 @@
 
 #include <cmath>
 
+#include "vorexcore/world/boundaries.h"
+#include "vorexcore/world/images.h"
+#include "vorexcore/world/sprite.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexcore/world/turn.h"
 
 namespace vorex {

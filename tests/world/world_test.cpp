@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "tests/world/game.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {

@@ -6,7 +6,7 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/media/image.h"
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/world/images.h"
 
 namespace vorex {
 

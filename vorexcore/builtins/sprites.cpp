@@ -11,6 +11,7 @@
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite.h"
 
 namespace vorex {
 

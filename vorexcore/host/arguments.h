@@ -8,7 +8,7 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/value/value.h"
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/world/basics.h"
 
 namespace vorex {
 

@@ -10,6 +10,7 @@
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite.h"
 
 namespace vorex {
 namespace {

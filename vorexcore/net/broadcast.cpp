@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/world/step_result.h"
 
 namespace vorex {
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/world/sprite.h"
 
 namespace vorex {
 

@@ -23,6 +23,7 @@
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/vorexnet_db/names.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexcore/world/ticker.h"
 #include "vorexerror/log.h"
 #include "vorexrecord/json.h"

@@ -6,6 +6,7 @@
 #include "vorexcore/media/shader.h"
 #include "vorexcore/slots/run_program.h"
 #include "vorexcore/vorexnet_db/stored_files.h"
+#include "vorexcore/world/step_result.h"
 
 namespace vorex {
 

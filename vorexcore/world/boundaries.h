@@ -1,12 +1,26 @@
-// What a boundary may be, wherever it comes from.
+// Boundaries: lines and boxes that hold sprites or tell when they are met.
 #pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
 #include <variant>
+#include <vector>
 
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/records/boundaries.h"
+#include "vorexcore/world/basics.h"
 
 namespace vorex {
 
-/// In the order in which they are looked for.
+struct Boundary {
+    std::string tag, room;
+    std::optional<std::uint32_t> layer;  // none: all layers
+    double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+    bool solid = false, enclosure = false, face_entry = false;
+    std::optional<SlopeCorner> slope;
+    std::optional<OneWayFace> one_way;
+};
+
+/// Why there can be no such boundary, in the order in which that is looked for.
 enum class BoundaryFault : std::uint8_t {
     FACE_ENTRY_ALONE,  // without a one-way slope
     ONE_WAY_WITHOUT_SOLID,

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "vorexcore/records/boundaries.h"
 #include "vorexcore/world/sprite.h"
 
 namespace vorex {

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/world/basics.h"
 
 namespace vorex {
 

@@ -7,12 +7,13 @@
 #include <variant>
 #include <vector>
 
-#include "vorexcore/world/behaviors.h"
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/records/patterns.h"
+#include "vorexcore/world/basics.h"
 
 namespace vorex {
 
 class ExecContext;
+class GameValue;
 struct SourcePosition;
 
 /// A value that isn't a constant: the program works it out each time a step needs it. Each language derives its own.

@@ -7,8 +7,10 @@
 #include <variant>
 #include <vector>
 
+#include "vorexcore/world/basics.h"
 #include "vorexcore/world/behaviors.h"
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/world/images.h"
+#include "vorexgfx-protocol/commands.h"
 #include "vorexrecord/record.h"
 
 namespace vorex {

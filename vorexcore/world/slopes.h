@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "vorexcore/world/sprite.h"
+#include "vorexcore/world/boundaries.h"
 
 namespace vorex {
 

@@ -16,16 +16,23 @@
 #include <variant>
 #include <vector>
 
+#include "vorexcore/world/basics.h"
 #include "vorexcore/world/behaviors.h"
 #include "vorexcore/world/patterns.h"
 #include "vorexcore/world/rigs.h"
-#include "vorexcore/world/sprite.h"
+#include "vorexgfx-protocol/commands.h"
 
 namespace vorex {
 
 class ProgramTurn;
+struct Boundary;
+struct ImageInfo;
+struct PolygonLook;
 struct SceneSnapshot;
 struct Sprite;
+struct SpriteState;
+struct StepResult;
+struct TurnRecords;
 
 class SpriteWorld {
 public:

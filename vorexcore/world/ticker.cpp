@@ -1,4 +1,5 @@
 #include "vorexcore/world/ticker.h"
+#include "vorexcore/world/step_result.h"
 
 #include <cstdio>
 #include <exception>

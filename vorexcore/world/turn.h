@@ -1,15 +1,46 @@
-// What the world asks of a program while the program takes its turn after a step.
+// What the world hands to a program, and asks of it, while the program takes its turn after a step.
 #pragma once
+#include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "vorexcore/value/value.h"
+#include "vorexcore/world/basics.h"
 #include "vorexcore/world/behaviors.h"
 #include "vorexcore/world/patterns.h"
-#include "vorexcore/world/sprite.h"
+#include "vorexgfx-protocol/commands.h"
 
 namespace vorex {
+
+/// One call of collision handlers: `handlers` run in their order, all with these values. Where another program has an
+/// ONCOLLISION for the same meeting, an AFTERCOLLISION waits until that has run, but not for long.
+struct CollisionRecord {
+    SpriteId index_a = 0;
+    std::int64_t index_b = -1;  // -1: a boundary
+    std::string tag_a, tag_b;
+    Edge edge = Edge::TOP;
+    double impact_vx = 0, impact_vy = 0;
+    std::vector<std::string> handlers;
+    std::shared_ptr<void> under_way;  // of an ONCOLLISION: let go when its handlers have run, or never will
+    std::weak_ptr<void> waits_for;
+    std::uint64_t waits_until = 0;  // at the latest, the tick
+};
+
+/// An EVENTSON frame came up: the event `name` is fired with the sprite and the frame.
+struct FrameEvent {
+    std::string name;
+    SpriteId sprite = 0;
+    std::uint32_t frame = 0;
+};
+
+/// What waits for a program's next turn.
+struct TurnRecords {
+    std::vector<FrameEvent> frames;
+    std::vector<CollisionRecord> collisions;  // in the order of their handlers
+};
 
 /// Called on the program's own ticker thread, never while the world's lock is held.
 class ProgramTurn {

@@ -11,10 +11,14 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "vorexcore/world/boundaries.h"
 #include "vorexcore/world/grid.h"
 #include "vorexcore/world/running.h"
+#include "vorexcore/world/sprite.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/step_result.h"
 #include "vorexcore/world/told.h"
+#include "vorexcore/world/turn.h"
 
 namespace vorex {
 

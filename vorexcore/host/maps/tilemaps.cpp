@@ -5,6 +5,7 @@
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/map_file.h"
 #include "vorexcore/value/array.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
 
 namespace vorex {

@@ -5,6 +5,7 @@
 #include "vorexcore/host/arguments.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
 
 namespace vorex {

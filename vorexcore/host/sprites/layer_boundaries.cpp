@@ -3,6 +3,7 @@
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/media/graphics_bus.h"
+#include "vorexcore/world/boundaries.h"
 #include "vorexcore/world/boundary_generator.h"
 #include "vorexcore/world/sprite_world.h"
 
