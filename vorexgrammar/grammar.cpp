@@ -107,7 +107,7 @@ ParsedText Grammar::parse(RuleNumber start, std::string_view text, const IsName&
     parsed.failure = std::make_unique<SyntaxError>();
     SyntaxError& error = *parsed.failure;
     error.position = match.place;
-    auto [line, column] = LineCounter(text).place(match.place);
+    auto [line, column] = LineCounter(text).find(match.place);
     error.line = line;
     error.column = column;
     if (match.result == grammar::Match::too_deep) {
@@ -123,24 +123,24 @@ ParsedText Grammar::parse(RuleNumber start, std::string_view text, const IsName&
     return parsed;
 }
 
-std::uint32_t LineCounter::line(std::uint32_t position) { return place(position).line; }
+std::uint32_t LineCounter::line(std::uint32_t offset) { return find(offset).line; }
 
-LineCounter::Place LineCounter::place(std::uint32_t position) {
+LineCounter::Position LineCounter::find(std::uint32_t offset) {
     const auto characters = [](std::string_view part) {
         return static_cast<std::uint32_t>(std::ranges::count_if(part, [](char c) { return (c & 0xc0) != 0x80; }));
     };
-    const std::uint32_t from = std::min(position, last_position);
-    const auto between = text.substr(from, std::max(position, last_position) - from);
+    const std::uint32_t from = std::min(offset, last_offset);
+    const auto between = text.substr(from, std::max(offset, last_offset) - from);
     const auto lines = static_cast<std::uint32_t>(std::ranges::count(between, '\n'));
-    const bool forwards = position >= last_position;
+    const bool forwards = offset >= last_offset;
     last.line = forwards ? last.line + lines : last.line - lines;
     if (lines == 0) {
         last.column = forwards ? last.column + characters(between) : last.column - characters(between);
     } else {
-        const auto before = text.substr(0, position);
+        const auto before = text.substr(0, offset);
         last.column = characters(before.substr(before.rfind('\n') + 1)) + 1;  // in the first line: npos + 1 is 0
     }
-    last_position = from + (forwards ? static_cast<std::uint32_t>(between.size()) : 0);
+    last_offset = from + (forwards ? static_cast<std::uint32_t>(between.size()) : 0);
     return last;
 }
 

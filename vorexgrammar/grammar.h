@@ -200,18 +200,18 @@ const Grammar& basic2_grammar();   // start rule: basic2::program
 /// Finds lines and columns, both from 1; columns count characters. Quick when asked in the order of the text.
 class LineCounter {
 public:
-    struct Place {
+    struct Position {
         std::uint32_t line, column;
     };
 
     explicit LineCounter(std::string_view text) : text(text) {}
-    std::uint32_t line(std::uint32_t position);
-    Place place(std::uint32_t position);
+    std::uint32_t line(std::uint32_t offset);
+    Position find(std::uint32_t offset);
 
 private:
     std::string_view text;
-    std::uint32_t last_position = 0;  // that was asked for
-    Place last{1, 1};
+    std::uint32_t last_offset = 0;  // that was asked for
+    Position last{1, 1};
 };
 
 }  // namespace vorex

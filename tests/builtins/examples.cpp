@@ -45,7 +45,7 @@ struct ToValue {
             return coordinate(place);
         }
         if (key == "points") {
-            std::vector<Mutation::Point> points;
+            std::vector<Point> points;
             for (const Json& point : list(first))
                 points.push_back({to_f64(of(list(point)[0])), to_f64(of(list(point)[1]))});
             return GameValue::make<Mutation>(points);
@@ -78,8 +78,8 @@ bool alike(const GameValue& left, const GameValue& right) {
                    return alike(field.second, right.as<Object>().get(field.first));
                });
     if (const auto* place = left.get_if<Coordinate>()) {
-        const Components difference = place->place - right.as<Coordinate>().place;
-        return place->place.size() == right.as<Coordinate>().place.size() && length(difference) < 1e-12;
+        const Components difference = place->parts - right.as<Coordinate>().parts;
+        return place->parts.size() == right.as<Coordinate>().parts.size() && length(difference) < 1e-12;
     }
     return equals(left, right);
 }

@@ -108,7 +108,7 @@ TEST_F(Game, NamesAreFoundInTheCallThenInTheThreadThenInTheProgram) {
     program.main_names.slot(&loop);
     context.open_base();
     context.assign_by_name("SHARED", 1);
-    context.bind(0, loop, 5);  // as FOR does at the top level
+    context.set_innermost(0, loop, 5);  // as FOR does at the top level
     {
         Call call(context);
         EXPECT_EQ(display(context.read_by_name("SHARED")), "1");

@@ -48,7 +48,7 @@ std::string json(const Record& record) {
 
 SpriteState state(TestBasic& game, SpriteId sprite) { return game.program.world->sprite_state(sprite).value(); }
 
-Place place(TestBasic& game, SpriteId sprite) {
+Point place(TestBasic& game, SpriteId sprite) {
     const auto at = game.program.world->world_transform(sprite).value();
     return {at.x, at.y};
 }
@@ -70,7 +70,7 @@ TEST(Sprites, AreEnabledMovedShownAndDisabled) {
     TestBasic game;
     EXPECT_EQ(game.run("WITH LAYER 3\nENABLE SPRITE 5\nEND WITH\nMOVE SPRITE 5, (1.5, 0)\nSHOW SPRITE 5"), "");
     EXPECT_EQ(game.sent_kinds(), "EnableSprite BeginFrame MoveSprite EndFrame BeginFrame ShowSprite EndFrame");
-    EXPECT_EQ(place(game, 5), (Place{1.5, 0}));
+    EXPECT_EQ(place(game, 5), (Point{1.5, 0}));
     EXPECT_EQ(state(game, 5).layer, 3);
     EXPECT_TRUE(state(game, 5).visible);
 
@@ -107,13 +107,13 @@ TEST(Sprites, ModifiersReachTheWorld) {
                        " MAXVELOCITY (3, 4) VELOCITY (2, 0)"),
               "");
     SpriteState now = state(game, 1);
-    EXPECT_EQ((Place{now.scale_x, now.scale_y}), (Place{2, 4}));
+    EXPECT_EQ((Point{now.scale_x, now.scale_y}), (Point{2, 4}));
     EXPECT_EQ(now.tag, "me");
     EXPECT_THAT(now.solid_tags, ElementsAre("wall", "7"));
     EXPECT_EQ(now.one_way, OneWayFace::LEFT);
-    EXPECT_EQ(now.max_velocity, (Place{3, 4}));
+    EXPECT_EQ(now.max_velocity, (Point{3, 4}));
     step(game);
-    EXPECT_EQ(place(game, 1), (Place{2, 0}));
+    EXPECT_EQ(place(game, 1), (Point{2, 0}));
 
     EXPECT_EQ(game.run("SET SPRITE 1 SOLID SPRITES() ONEWAY OFF MAXVELOCITY NONE"), "");
     now = state(game, 1);
@@ -139,7 +139,7 @@ TEST(Sprites, BehaviorsAndPatternsComeAndGo) {
                                  "SET SPRITE 1 BEHAVIOR \"fall\""),
               "");
     step(game, 2);
-    EXPECT_EQ(place(game, 1), (Place{10, 2}));
+    EXPECT_EQ(place(game, 1), (Point{10, 2}));
 
     game.sent();
     EXPECT_EQ(game.run("SET SPRITE 1 BEHAVIOR DELETE \"GO\""), "");
@@ -173,7 +173,7 @@ SET SPRITE 4 LIMIT X 0, 60 AXIS X)"),
     EXPECT_NEAR(place(game, 2).x, 50, 0.01);
     EXPECT_NEAR(place(game, 3).y, 50, 0.01);
     EXPECT_EQ(state(game, 3).ik->settings.iterations, 4u);
-    EXPECT_EQ(place(game, 4), (Place{60, 0}));
+    EXPECT_EQ(place(game, 4), (Point{60, 0}));
 
     EXPECT_EQ(
         game.run("SET SPRITE 3 IK NONE\nSET SPRITE 4 PIN NONE\nSET SPRITE 4 LIMIT NONE\nSET SPRITE 2 PARENT NONE"), "");
@@ -436,13 +436,13 @@ SET MUTATION rocks(1) BEHAVIOR "go", @speed = 3)"),
     EXPECT_EQ(game.sent(), "");
     step(game, 2);
     const auto points = [&] { return game.program.world->mutation_points(0, "ROCKS(1)").value(); };
-    EXPECT_THAT(points(), ElementsAre(Place{6, 0}, Place{14, 0}, Place{6, 0}, Place{7, -2}));
+    EXPECT_THAT(points(), ElementsAre(Point{6, 0}, Point{14, 0}, Point{6, 0}, Point{7, -2}));
 
     // A point that is written ends the behaviour, and a shape in use doesn't grow.
     EXPECT_EQ(game.run("SET MUTATIONPOINT rocks(1), 4, 5, 5"), "");
     EXPECT_EQ(last<C::RegisterMutationCoords>(game).coords.size(), 5u);
     step(game);
-    EXPECT_THAT(points(), ElementsAre(Place{6, 0}, Place{14, 0}, Place{6, 0}, Place{7, -2}));
+    EXPECT_THAT(points(), ElementsAre(Point{6, 0}, Point{14, 0}, Point{6, 0}, Point{7, -2}));
 
     // What the variable holds now counts, not what it held before.
     EXPECT_EQ(game.run("rocks(1) = MUTATION((50, 50))\nSET MUTATION rocks(1) BEHAVIOR \"fall\"\n"
@@ -451,7 +451,7 @@ SET MUTATION rocks(1) BEHAVIOR "go", @speed = 3)"),
     step(game);
     EXPECT_EQ(game.run("SET MUTATION rocks(1) BEHAVIOR DELETE \"FALL\""), "");
     step(game);
-    EXPECT_THAT(points(), ElementsAre(Place{50, 51}));
+    EXPECT_THAT(points(), ElementsAre(Point{50, 51}));
     EXPECT_EQ(game.run("x = rocks(1)"), "");
     EXPECT_EQ(game["X"], "Mutation[(50,51)]") << "the program has it back as it stands";
 }

@@ -21,7 +21,7 @@ GameValue range(Components start, Components end) { return GameValue::make<Range
 /// The first of each kind is harmless.
 std::vector<GameValue> values_of_every_kind() {
     constexpr double not_a_number = std::numeric_limits<double>::quiet_NaN();
-    const std::vector<Mutation::Point> points{{0, 0}, {4, 0}, {0, 4}};
+    const std::vector<Point> points{{0, 0}, {4, 0}, {0, 4}};
     return {1,
             std::numeric_limits<std::int64_t>::min(),
             1e300,
@@ -40,7 +40,7 @@ std::vector<GameValue> values_of_every_kind() {
             make_array({1, 2, 3, 4}, {2, 2}),
             make_array({}, {0, 3}),
             GameValue::make<Mutation>(points, "__SHAPE_unknown"),
-            GameValue::make<Mutation>(std::vector<Mutation::Point>()),
+            GameValue::make<Mutation>(std::vector<Point>()),
             make_object({{"a", make_list({})}}),
             make_object({{"@param", make_object()}, {"default", make_list({})}})};
 }

@@ -61,8 +61,8 @@ struct Projector : VideoBackend {
 
 // ---- showing ----
 
-std::string shown(const Place& place) { return fmt::format("({}, {})", place.x, place.y); }
-std::string shown(const std::optional<Place>& place) { return place ? shown(*place) : "none"; }
+std::string shown(const Point& place) { return fmt::format("({}, {})", place.x, place.y); }
+std::string shown(const std::optional<Point>& place) { return place ? shown(*place) : "none"; }
 
 /// What neither its commands nor a saved rig tell.
 std::string shown(const SpriteState& sprite) {
@@ -83,7 +83,7 @@ std::string shown(const SpriteState& sprite) {
     if (sprite.meta)
         for (const auto& [key, value] : sprite.meta->by_key) text += " meta " + key + "=" + display(*value);
     if (sprite.polygon)
-        for (const Place& point : sprite.polygon->points) text += " " + shown(point);
+        for (const Point& point : sprite.polygon->points) text += " " + shown(point);
     return text;
 }
 

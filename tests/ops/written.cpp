@@ -45,7 +45,7 @@ private:
         const GameValue start = single();
         if (!take("...")) return start;
         const auto place = [](const GameValue& end) {
-            return end.is_number() ? Components{end.number()} : end.as<Coordinate>().place;
+            return end.is_number() ? Components{end.number()} : end.as<Coordinate>().parts;
         };
         return GameValue::make<Range>(place(start), place(single()));
     }

@@ -112,8 +112,7 @@ TEST(DebuggerTexts, TellKindsApart) {
     EXPECT_EQ(value_display_text("a\"b"), "\"a\"b\"");
     EXPECT_EQ(value_display_text(GameValue::make<Range>(Components{1, 1e16}, Components{-1.5e-7, 4.5})),
               "([1.0, 1e16]) - ([-1.5e-7, 4.5])");
-    EXPECT_EQ(value_display_text(GameValue::make<Mutation>(std::vector<Mutation::Point>{{1, -0.0}})),
-              "Mutation[(1, -0)]");
+    EXPECT_EQ(value_display_text(GameValue::make<Mutation>(std::vector<Point>{{1, -0.0}})), "Mutation[(1, -0)]");
     EXPECT_EQ(value_display_text(make_list({"a", make_list({1})})), "[\"a\", [1]]");
     const std::string cut = value_display_text(make_list(many));
     EXPECT_TRUE(cut.ends_with("7, 7, …] … (150 elements, shape [150])")) << cut;

@@ -20,7 +20,7 @@ constexpr double infinity = std::numeric_limits<double>::infinity(), nan = std::
 std::string told(const GameValue& value) { return std::string(kind_name(value)) + ' ' + display(value); }
 
 GameValue list(std::vector<GameValue> elements) { return make_list(std::move(elements)); }
-GameValue mutation(std::vector<Mutation::Point> points, std::optional<std::string> name = {}) {
+GameValue mutation(std::vector<Point> points, std::optional<std::string> name = {}) {
     return GameValue::make<Mutation>(std::move(points), std::move(name));
 }
 

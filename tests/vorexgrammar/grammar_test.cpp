@@ -213,8 +213,8 @@ TEST(GrammarFiles, AreRefusedWithTheLineOfTheFault) {
 
 TEST(LineCounter, CountsCharactersAndMayGoBack) {
     LineCounter counter("é = 1\r\nab\n\nc");
-    auto place = [&](std::uint32_t position) {
-        auto [line, column] = counter.place(position);
+    auto place = [&](std::uint32_t offset) {
+        auto [line, column] = counter.find(offset);
         return std::pair(line, column);
     };
     EXPECT_EQ(place(3), std::pair(1u, 3u));

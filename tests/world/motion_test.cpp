@@ -23,8 +23,8 @@ TEST_F(Motion, FrictionEatsAnImpulse) {
 TEST_F(Motion, CapsHoldVelocityAndAcceleration) {
     sprite(1);
     set(1, [](SpriteState& state) {
-        state.max_velocity = Place{5, 5};
-        state.max_acceleration = Place{2, 2};
+        state.max_velocity = Point{5, 5};
+        state.max_acceleration = Point{2, 2};
     });
     behave(1, {acceleration(10, 0), velocity(2, 0)});
     EXPECT_THAT(xs(1, 4), ElementsAre(4, 9, 14, 19));
@@ -42,7 +42,7 @@ TEST_F(Motion, VelocityIsExactOnceAndStopEndsWhatCameBefore) {
 
 TEST_F(Motion, PathsWalkTheirLine) {
     struct Case {
-        Place from;
+        Point from;
         Cmd::Path path;
         Places expected;
     };
@@ -158,7 +158,7 @@ TEST_F(Motion, ChainsBendTowardsTheirTarget) {
         sprite(id, 50. * (id - 1), 0);
         if (id > 1) world.set_parent(0, id, id - 1, true);
     }
-    const auto bend = [&](Place target, IkBend side) {
+    const auto bend = [&](Point target, IkBend side) {
         world.set_ik(0, 3, target, IkConstraint{2, side, 1, 10});
         world.step();
     };

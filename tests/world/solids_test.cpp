@@ -435,7 +435,7 @@ TEST_F(Solids, SettingTheVelocityThatWasReadLeavesGravityOn) {
     boundary(wall("floor", -100, 52, 100, 60));
     sprite(1);
     solid(1);
-    set(1, [](SpriteState& state) { state.max_velocity = Place{9, 5}; });
+    set(1, [](SpriteState& state) { state.max_velocity = Point{9, 5}; });
     behave(1, {acceleration(0, 2)});
     std::vector<double> heights;
     for (int tick = 0; tick < 6; ++tick) {

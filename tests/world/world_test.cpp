@@ -351,7 +351,7 @@ TEST_F(World, ARigComesBackOntoAnotherSprite) {
     EXPECT_EQ(place(arm), std::pair(10., 0.));
     EXPECT_EQ(state(arm).owner, 4);
     EXPECT_THAT(world.sprite_behaviors(arm), ElementsAre("WAVE"));
-    EXPECT_EQ(state(arm).pin->target, (Place{10, 0}));
+    EXPECT_EQ(state(arm).pin->target, (Point{10, 0}));
     const StepResult step = world.step();
     EXPECT_THAT(heard(step, 4, ""), testing::SizeIs(3));
 }
@@ -398,7 +398,7 @@ TEST_F(World, ShapesMovePointByPoint) {
     EXPECT_FALSE(world.set_mutation_points(0, "rock", {{1, 1}}));
     EXPECT_TRUE(world.set_mutation_points(0, "rock", {{1, 1}, {2, 2}, {3, 3}}));
     steps(1);
-    EXPECT_EQ(world.mutation_points(0, "rock")->at(2), (Place{3, 3}));
+    EXPECT_EQ(world.mutation_points(0, "rock")->at(2), (Point{3, 3}));
     EXPECT_TRUE(world.set_mutation_points(0, "rock", {{1, 1}}));
     const std::string made = world.new_mutation(0, {{5, 5}});
     EXPECT_TRUE(is_engine_shape_name(made));

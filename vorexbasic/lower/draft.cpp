@@ -117,7 +117,7 @@ void Draft::emit(StepOp op, Operand a, Operand b, Operand c, std::uint8_t detail
     line_has_step = true;
 }
 
-void Draft::bind(Label label) {
+void Draft::mark(Label label) {
     Landing& landing = labels[label];
     if (reachable) {
         settle_all();

@@ -43,7 +43,7 @@ public:
 
     // ---- jumps ----
     bool is_reachable() const { return reachable; }
-    void bind(Label label);
+    void mark(Label label);
     /// Settles the stack, for a step that is about to jump there.
     Operand leading_to(Label label);
     void jump(Label label);

@@ -64,7 +64,7 @@ public:
         for (; at < source.code.size(); ++at) {
             draft.move_to({program.instruction_files[entry + at], program.instruction_lines[entry + at],
                            atomic_global.value_or(0)});
-            if (source.is_target[at]) draft.bind(at);
+            if (source.is_target[at]) draft.mark(at);
             if (draft.is_reachable()) lower(source.code[at]);
         }
         draft.finish(routine, source.body);

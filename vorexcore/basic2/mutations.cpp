@@ -26,7 +26,7 @@ std::optional<ShapePoints> points_of(std::span<const Value> values) {
 }
 
 bool shows(const Value& array, const ShapePoints& points) {
-    return std::ranges::equal(array_of(array).values(), points, [](const Value& value, const Mutation::Point& point) {
+    return std::ranges::equal(array_of(array).values(), points, [](const Value& value, const Point& point) {
         return basic2_coordinate_xy(value) == point;
     });
 }

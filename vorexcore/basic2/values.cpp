@@ -60,7 +60,7 @@ Result<GameValue> vector_of(const Value& vector) {
 }
 
 Result<GameValue> points_of(const ArrayCell& array) {
-    std::vector<Mutation::Point> points;
+    std::vector<Point> points;
     for (const Value& item : array.values()) {
         const auto point = basic2_coordinate_xy(item);
         if (!point) return Failure{"a list of (x, y) points"};
@@ -169,7 +169,7 @@ public:
             case vorex::Kind::INTEGER: return value.as_integer();
             case vorex::Kind::FLOAT: return value.as_float();
             case vorex::Kind::STRING: return text_from(value.text());
-            case vorex::Kind::COORDINATE: return basic2_coordinate_from_parts(value.as<Coordinate>().place);
+            case vorex::Kind::COORDINATE: return basic2_coordinate_from_parts(value.as<Coordinate>().parts);
             case vorex::Kind::RANGE: return range_from(value.as<Range>());
             case vorex::Kind::MUTATION: return points_from(value.as<Mutation>());
             case vorex::Kind::OBJECT: return map_from(value.as<Object>(), depth);
@@ -259,9 +259,9 @@ Value basic2_coordinate_from_parts(const Components& parts) {
     return new_coordinate(numbers);
 }
 
-std::optional<Mutation::Point> basic2_coordinate_xy(const Value& value) {
+std::optional<Point> basic2_coordinate_xy(const Value& value) {
     if (!value.is_coordinate() || coordinate_size(value) != 2) return std::nullopt;
-    return Mutation::Point{coordinate_component(value, 0).number(), coordinate_component(value, 1).number()};
+    return Point{coordinate_component(value, 0).number(), coordinate_component(value, 1).number()};
 }
 
 std::string joined_with_spaces(std::span<const Value> values) {

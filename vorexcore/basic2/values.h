@@ -30,7 +30,7 @@ std::optional<Components> basic2_coordinate_parts(const Value& value);
 /// Of integers if all parts are whole.
 Value basic2_coordinate_from_parts(const Components& parts);
 /// Only for a coordinate of exactly two numbers.
-std::optional<Mutation::Point> basic2_coordinate_xy(const Value& value);
+std::optional<Point> basic2_coordinate_xy(const Value& value);
 
 /// The display texts, with a space between them.
 std::string joined_with_spaces(std::span<const Value> values);

@@ -12,19 +12,17 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
 /// A number is a point on the x axis.
-Components place_of(const Call& call, const GameValue& value) {
+Components place_of(const BuiltinCall& call, const GameValue& value) {
     if (value.is_number()) return {value.number(), 0};
-    if (const auto* coordinate = value.get_if<Coordinate>()) return coordinate->place;
+    if (const auto* coordinate = value.get_if<Coordinate>()) return coordinate->parts;
     call.refuse(
         std::string(call.builtin.name) + " takes a coordinate (x, y), and this is " + std::string(kind_name(value)),
         "Write a coordinate: (x, y) in BASIC and Python, vorex.coord(x, y) in Lua and JavaScript.");
     return {0, 0};
 }
-Components place(const Call& call, std::size_t argument) { return place_of(call, call[argument]); }
-Cell cell(const Call& call, std::size_t argument) { return cell_of(place(call, argument)); }
+Components place(const BuiltinCall& call, std::size_t argument) { return place_of(call, call[argument]); }
+Cell cell(const BuiltinCall& call, std::size_t argument) { return cell_of(place(call, argument)); }
 
 GameValue to_value(Cell cell) { return coordinate(cell.x, cell.y); }
 template <class Cells>
@@ -34,21 +32,21 @@ GameValue to_list(const Cells& cells) {
     return make_list(std::move(places));
 }
 
-double random(const Call& call) { return call.context.program.random->next(); }
+double random(const BuiltinCall& call) { return call.context.program.random->next(); }
 
 // ---- steering ----
 
 /// A velocity of the third argument's length.
-GameValue velocity(const Call& call, Components way) {
+GameValue velocity(const BuiltinCall& call, Components way) {
     const double distance = length(way);
     if (distance < 0.0001) return coordinate(0, 0);
     for (double& part : way) part *= call.number(2) / distance;
     return coordinate(std::move(way));
 }
-GameValue seek(const Call& call) { return velocity(call, place(call, 1) - place(call, 0)); }
-GameValue flee(const Call& call) { return velocity(call, place(call, 0) - place(call, 1)); }
+GameValue seek(const BuiltinCall& call) { return velocity(call, place(call, 1) - place(call, 0)); }
+GameValue flee(const BuiltinCall& call) { return velocity(call, place(call, 0) - place(call, 1)); }
 
-GameValue wander(const Call& call) {
+GameValue wander(const BuiltinCall& call) {
     const Components from = place(call, 0);
     const double radius = call.number(2), ahead = call.number(3);
     const double heading = (call.number(1) + random(call) * 60 - 30) * std::numbers::pi / 180;
@@ -64,14 +62,14 @@ std::vector<GameValue> elements(const GameValue& value) {
     return array ? array->elements() : std::vector<GameValue>();
 }
 
-GameValue choose(const Call& call) {
+GameValue choose(const BuiltinCall& call) {
     const auto* array = call[0].get_if<Array>();
     const auto size = static_cast<double>(array ? array->size() : 0);
     const GameValue chosen = size == 0 ? GameValue() : array->get_at(static_cast<std::size_t>(random(call) * size));
     return chosen.is_set() ? chosen : 0;
 }
 
-GameValue choose_weighted(const Call& call) {
+GameValue choose_weighted(const BuiltinCall& call) {
     const auto values = elements(call[0]), given = elements(call[1]);
     if (values.empty() || given.empty()) return 0;
     std::vector<double> weights;
@@ -87,7 +85,7 @@ GameValue choose_weighted(const Call& call) {
     return values.back();
 }
 
-GameValue nearest(const Call& call) {
+GameValue nearest(const BuiltinCall& call) {
     const Components from = place(call, 0);
     std::int64_t best = -1, index = 0;
     double shortest = std::numeric_limits<double>::max();
@@ -101,13 +99,13 @@ GameValue nearest(const Call& call) {
 
 // ---- grids ----
 
-GameValue find_way(const Call& call) {
+GameValue find_way(const BuiltinCall& call) {
     const Cell start = cell(call, 1), end = cell(call, 2);
     const auto grid = Grid::of(call[0]);
     return to_list(grid ? find_path(*grid, start, end) : std::vector<Cell>());
 }
 
-GameValue see(const Call& call) {
+GameValue see(const BuiltinCall& call) {
     const Cell start = cell(call, 1), end = cell(call, 2);
     const auto grid = Grid::of(call[0]);
     if (!grid || !grid->contains(start)) return 0;
@@ -123,7 +121,7 @@ GameValue see(const Call& call) {
     return 0;
 }
 
-GameValue fill(const Call& call) {
+GameValue fill(const BuiltinCall& call) {
     const Cell start = cell(call, 1);
     const std::int32_t wanted = to_cell_number(call.number(2));
     const auto grid = Grid::of(call[0]);
@@ -143,7 +141,7 @@ GameValue fill(const Call& call) {
     return cells.size();
 }
 
-GameValue neighbors(const Call& call) {
+GameValue neighbors(const BuiltinCall& call) {
     const Cell at = cell(call, 1);
     const auto grid = Grid::of(call[0]);
     std::vector<Cell> open;
@@ -156,7 +154,7 @@ GameValue neighbors(const Call& call) {
 }
 
 constexpr Builtin rows[] = {
-    {"DISTANCE", "a, b", [](const Call& call) -> GameValue { return length(place(call, 0) - place(call, 1)); },
+    {"DISTANCE", "a, b", [](const BuiltinCall& call) -> GameValue { return length(place(call, 0) - place(call, 1)); },
      "How far apart two points are.", "AI"},
     {"SEEK", "pos, target, speed", seek, "The velocity, `speed` long, that leads from `pos` towards `target`.", "AI"},
     {"FLEE", "pos, threat, speed", flee, "The velocity, `speed` long, that leads from `pos` away from `threat`.", "AI"},

@@ -4,12 +4,12 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
-std::uint64_t bits(const Call& call, std::size_t place) { return static_cast<std::uint64_t>(call.integer(place)); }
+std::uint64_t bits(const BuiltinCall& call, std::size_t place) {
+    return static_cast<std::uint64_t>(call.integer(place));
+}
 GameValue number(std::uint64_t bits) { return static_cast<std::int64_t>(bits); }
 
-GameValue shift_up(const Call& call) {
+GameValue shift_up(const BuiltinCall& call) {
     const std::int64_t places = call.integer(1);
     if (places < 0)
         return call.refuse("shift amount must be >= 0, got " + std::to_string(places),
@@ -17,7 +17,7 @@ GameValue shift_up(const Call& call) {
     return places < 64 ? number(bits(call, 0) << places) : 0;
 }
 
-GameValue shift_down(const Call& call) {
+GameValue shift_down(const BuiltinCall& call) {
     const std::int64_t places = call.integer(1);
     if (places < 0)
         return call.refuse("shift amount must be >= 0, got " + std::to_string(places),
@@ -27,7 +27,7 @@ GameValue shift_down(const Call& call) {
 
 /// Changes or reads the word with one bit of it; with an empty one when there is no such bit.
 template <class Work>
-GameValue with_bit(const Call& call, Work work) {
+GameValue with_bit(const BuiltinCall& call, Work work) {
     const std::int64_t place = call.integer(1);
     if (place < 0)
         return call.refuse("bit index must be >= 0, got " + std::to_string(place),
@@ -35,24 +35,24 @@ GameValue with_bit(const Call& call, Work work) {
     return number(work(bits(call, 0), place < 64 ? std::uint64_t(1) << place : 0));
 }
 
-GameValue test(const Call& call) {
+GameValue test(const BuiltinCall& call) {
     return with_bit(call, [](std::uint64_t word, std::uint64_t bit) { return (word & bit) != 0; });
 }
-GameValue set(const Call& call) {
+GameValue set(const BuiltinCall& call) {
     return with_bit(call, [](std::uint64_t word, std::uint64_t bit) { return word | bit; });
 }
-GameValue clear(const Call& call) {
+GameValue clear(const BuiltinCall& call) {
     return with_bit(call, [](std::uint64_t word, std::uint64_t bit) { return word & ~bit; });
 }
 
 constexpr Builtin rows[] = {
-    {"BITAND", "a, b", [](const Call& call) -> GameValue { return number(bits(call, 0) & bits(call, 1)); },
+    {"BITAND", "a, b", [](const BuiltinCall& call) -> GameValue { return number(bits(call, 0) & bits(call, 1)); },
      "The bits set in both numbers.", "Bitwise"},
-    {"BITOR", "a, b", [](const Call& call) -> GameValue { return number(bits(call, 0) | bits(call, 1)); },
+    {"BITOR", "a, b", [](const BuiltinCall& call) -> GameValue { return number(bits(call, 0) | bits(call, 1)); },
      "The bits set in either number.", "Bitwise"},
-    {"BITXOR", "a, b", [](const Call& call) -> GameValue { return number(bits(call, 0) ^ bits(call, 1)); },
+    {"BITXOR", "a, b", [](const BuiltinCall& call) -> GameValue { return number(bits(call, 0) ^ bits(call, 1)); },
      "The bits set in just one of two numbers.", "Bitwise"},
-    {"BITNOT", "a", [](const Call& call) -> GameValue { return number(~bits(call, 0)); },
+    {"BITNOT", "a", [](const BuiltinCall& call) -> GameValue { return number(~bits(call, 0)); },
      "A number with all 64 bits turned over.", "Bitwise"},
     {"SHL", "a, n", shift_up, "A number with its bits moved `n` places up.", "Bitwise"},
     {"SHR", "a, n", shift_down, "A number with its bits moved `n` places down, zeros coming in at the top.", "Bitwise"},

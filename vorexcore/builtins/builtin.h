@@ -38,11 +38,11 @@ struct BuiltinCall {
     std::span<const GameValue> arguments;
     const Builtin& builtin;
 
-    const GameValue& operator[](std::size_t place) const { return arguments[place]; }
+    const GameValue& operator[](std::size_t index) const { return arguments[index]; }
     std::size_t count() const { return arguments.size(); }
-    double number(std::size_t place) const { return to_f64(arguments[place]); }
-    std::int64_t integer(std::size_t place) const { return to_i64(arguments[place]); }
-    Shown text(std::size_t place) const { return Shown(arguments[place]); }
+    double number(std::size_t index) const { return to_f64(arguments[index]); }
+    std::int64_t integer(std::size_t index) const { return to_i64(arguments[index]); }
+    Shown text(std::size_t index) const { return Shown(arguments[index]); }
 
     /// Reports a fault under the function's name, which stops the program, and hands back what the call still gives.
     GameValue refuse(std::string_view message, std::optional<std::string_view> hint, GameValue otherwise = 0) const;

@@ -9,8 +9,6 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
 // ---- numbers ----
 
 using Numbers = std::array<double, 8>;
@@ -38,7 +36,7 @@ constexpr Test tests[] = {{"BOX", "x1,y1,w1,h1, x2,y2,w2,h2", 8, boxes_overlap},
                           {"POINT", "px,py, rx,ry,rw,rh", 6, point_in_box},
                           {"CIRCLE", "cx1,cy1,r1, cx2,cy2,r2", 6, circles_overlap}};
 
-GameValue collision(const Call& call) {
+GameValue collision(const BuiltinCall& call) {
     if (!call.count())
         return call.refuse("no collision type given",
                            "Provide a type and its arguments, e.g. COLLISION(\"BOX\", x1,y1,w1,h1, x2,y2,w2,h2).");
@@ -57,27 +55,27 @@ GameValue collision(const Call& call) {
 
 // ---- sprites ----
 
-GameValue sprite_collision(const Call& call) {
+GameValue sprite_collision(const BuiltinCall& call) {
     if (call[1].is_text()) return world_of(call).first_colliding(sprite_of(call), call[1].text()).has_value();
     return world_of(call).sprites_collide(sprite_of(call), sprite_of(call, 1));
 }
 
-GameValue sprite_collision_id(const Call& call) {
+GameValue sprite_collision_id(const BuiltinCall& call) {
     return number_or_none(world_of(call).first_colliding(sprite_of(call), call.text(1)));
 }
 
-std::optional<SpriteWorld::Touch> touched(const Call& call) {
+std::optional<SpriteWorld::Touch> touched(const BuiltinCall& call) {
     if (call.count() < 3) return world_of(call).touching(sprite_of(call), call.text(1), {});
     return world_of(call).touching(sprite_of(call), call.text(1), *call.text(2));
 }
 
-GameValue touching_tag(const Call& call) {
+GameValue touching_tag(const BuiltinCall& call) {
     const auto touch = call.count() < 2 ? std::nullopt : touched(call);
     return touch ? touch->tag : "";
 }
 
 template <auto axis, auto edge>
-GameValue touching_place(const Call& call) {
+GameValue touching_place(const BuiltinCall& call) {
     if (call.count() < 2) return 0;
     if (const auto touch = touched(call)) return touch->snap.*axis;
     const auto box = world_of(call).placed_box(sprite_of(call));
@@ -94,10 +92,10 @@ constexpr Builtin rows[] = {
      "The number of a sprite with this tag that a sprite overlaps, or -1 when there is none.", "Sprites"},
     {"SPRITETOUCHING$", "id, edge, tag?", touching_tag,
      "The tag of what a sprite touches with an edge, or an empty text.", "Collisions"},
-    {"SPRITETOUCHINGX", "id, edge, tag?", touching_place<&Place::x, &SpriteWorld::PlacedBox::left>,
+    {"SPRITETOUCHINGX", "id, edge, tag?", touching_place<&Point::x, &SpriteWorld::PlacedBox::left>,
      "Where a sprite snaps to, across, against what it touches with an edge; its left edge when it touches nothing.",
      "Collisions"},
-    {"SPRITETOUCHINGY", "id, edge, tag?", touching_place<&Place::y, &SpriteWorld::PlacedBox::top>,
+    {"SPRITETOUCHINGY", "id, edge, tag?", touching_place<&Point::y, &SpriteWorld::PlacedBox::top>,
      "Where a sprite snaps to, down, against what it touches with an edge; its top edge when it touches nothing.",
      "Collisions"},
 };

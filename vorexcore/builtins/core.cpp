@@ -9,9 +9,7 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
-GameValue fetch(const Call& call) {
+GameValue fetch(const BuiltinCall& call) {
     if (call.count() < 2 || call.count() > 4)
         return call.refuse(
             "FETCH takes 2-4 arguments (url, method, body?, headers?); got " + std::to_string(call.count()),
@@ -33,7 +31,7 @@ GameValue fetch(const Call& call) {
     return answer(outcome.status, std::move(outcome.text));
 }
 
-GameValue resolve(const Call& call) {
+GameValue resolve(const BuiltinCall& call) {
     if (call.count() == 0)
         return call.refuse("RESOLVE requires at least one promise",
                            "Pass one or more promises returned by ASYNC, e.g. RESOLVE(p) or RESOLVE(p1, p2)");
@@ -58,7 +56,7 @@ GameValue resolve(const Call& call) {
 }
 
 constexpr Builtin rows[] = {
-    {"CLONE", "value", [](const Call& call) -> GameValue { return deep_copy(call[0]); },
+    {"CLONE", "value", [](const BuiltinCall& call) -> GameValue { return deep_copy(call[0]); },
      "A copy of a value that shares nothing with it, lists and objects inside it included; only a promise stays the "
      "same promise.",
      "Variables"},

@@ -13,24 +13,22 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
-FileHandles& files(const Call& call) { return *call.context.program.files; }
-HandleNumber handle(const Call& call) { return static_cast<HandleNumber>(call.integer(0)); }
+FileHandles& files(const BuiltinCall& call) { return *call.context.program.files; }
+HandleNumber handle(const BuiltinCall& call) { return static_cast<HandleNumber>(call.integer(0)); }
 
 /// The loader may take long, so the thread lends meanwhile what it holds.
 template <class Work>
-auto with_loader(const Call& call, Work work) {
+auto with_loader(const BuiltinCall& call, Work work) {
     return channel_blocking([&] { return work(*call.context.program.loader); });
 }
 
-GameValue load_text(const Call& call) {
+GameValue load_text(const BuiltinCall& call) {
     const Shown path = call.text(0);
     auto text = with_loader(call, [&](FileLoader& loader) { return loader.read_text(path); });
     return text ? GameValue(std::move(*text)) : call.refuse(text.error(), {}, "");
 }
 
-GameValue load_json(const Call& call) {
+GameValue load_json(const BuiltinCall& call) {
     const Shown path = call.text(0);
     const auto text = with_loader(call, [&](FileLoader& loader) { return loader.read_text(path); });
     if (!text) return call.refuse(text.error(), {}, make_object());
@@ -40,12 +38,12 @@ GameValue load_json(const Call& call) {
     return value;
 }
 
-GameValue file_exists(const Call& call) {
+GameValue file_exists(const BuiltinCall& call) {
     const Shown path = call.text(0);
     return with_loader(call, [&](FileLoader& loader) { return loader.exists(path); });
 }
 
-GameValue list_files(const Call& call) {
+GameValue list_files(const BuiltinCall& call) {
     if (call.count() > 1) {
         report_argument_count(call.context, call.builtin.name, {"path"}, call.count());
         return make_list({});
@@ -56,7 +54,7 @@ GameValue list_files(const Call& call) {
     return make_list(std::vector<GameValue>(names->begin(), names->end()));
 }
 
-GameValue data_as_array(const Call& call) {
+GameValue data_as_array(const BuiltinCall& call) {
     const Shown name = call.text(0);
     auto values = files(call).data(name);
     if (!values) return call.refuse("DATA block '" + std::string(*name) + "' not found", {}, make_list({}));
@@ -64,7 +62,7 @@ GameValue data_as_array(const Call& call) {
 }
 
 constexpr Builtin rows[] = {
-    {"EOF", "handle", [](const Call& call) -> GameValue { return files(call).at_end(handle(call)); },
+    {"EOF", "handle", [](const BuiltinCall& call) -> GameValue { return files(call).at_end(handle(call)); },
      "Whether an open file or DATA block has been read to its end.", "File I/O", Builtin::YES_NO},
     {"LOADTEXT", "filename", load_text, "A text file's whole text.", "File I/O"},
     {"LOADJSON", "filename", load_json, "What a JSON file holds: objects, lists, numbers and texts.", "File I/O"},
@@ -72,11 +70,11 @@ constexpr Builtin rows[] = {
     {"ASARRAY", "blockname", data_as_array, "The values of a DATA block, as a list.", "Functions",
      Builtin::NOT_IN_BASIC2},
     {"ISOPEN", "handle",
-     [](const Call& call) -> GameValue { return files(call).kind(handle(call)) != FileHandles::Kind::none; },
+     [](const BuiltinCall& call) -> GameValue { return files(call).kind(handle(call)) != FileHandles::Kind::none; },
      "Whether a file handle is open.", "File I/O", Builtin::YES_NO},
-    {"LOC", "handle", [](const Call& call) -> GameValue { return files(call).position(handle(call)); },
+    {"LOC", "handle", [](const BuiltinCall& call) -> GameValue { return files(call).position(handle(call)); },
      "How far a file handle has read, or -1 when it is not open.", "File I/O"},
-    {"LOF", "handle", [](const Call& call) -> GameValue { return files(call).length(handle(call)); },
+    {"LOF", "handle", [](const BuiltinCall& call) -> GameValue { return files(call).length(handle(call)); },
      "How long the file or DATA block behind a handle is, or -1 when it is not open.", "File I/O"},
     {"FILES", "path?", list_files,
      "The names of the files in a folder of the game, sorted; of the game's own folder when none is given.",

@@ -12,27 +12,25 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
 InputState& input(const ExecContext& context) { return *context.program.input; }
-InputState& input(const Call& call) { return input(call.context); }
+InputState& input(const BuiltinCall& call) { return input(call.context); }
 
 // ---- keys and the pointer ----
 
-GameValue key_down(const Call& call) { return input(call).key_down(upper_case(call.text(0))); }
+GameValue key_down(const BuiltinCall& call) { return input(call).key_down(upper_case(call.text(0))); }
 
-GameValue mouse_down(const Call& call) {
+GameValue mouse_down(const BuiltinCall& call) {
     const auto button = call.count() ? call.integer(0) & 7 : 0;
     return input(call).pointer().buttons >> button & 1;
 }
 
 template <auto axis>
-GameValue touch(const Call& call) {
+GameValue touch(const BuiltinCall& call) {
     const Pointer pointer = input(call).pointer();
     return pointer.buttons ? pointer.*axis : -1;
 }
 
-GameValue tap(const Call& call) {
+GameValue tap(const BuiltinCall& call) {
     constexpr std::int64_t slack = 6;
     const Pointer pointer = input(call).pointer();
     return (pointer.buttons & 1) && std::abs(std::int64_t(pointer.x) - pointer.press_x) < slack &&
@@ -40,7 +38,7 @@ GameValue tap(const Call& call) {
 }
 
 template <auto now, auto pressed, auto size>
-GameValue drag(const Call& call) {
+GameValue drag(const BuiltinCall& call) {
     const Pointer pointer = input(call).pointer();
     const std::uint32_t across = input(call).screen().*size;
     if (!pointer.buttons || !across) return 0.0;
@@ -49,18 +47,18 @@ GameValue drag(const Call& call) {
 }
 
 template <InputState::Wheel axis>
-GameValue wheel(const Call& call) {
+GameValue wheel(const BuiltinCall& call) {
     return input(call).take_wheel(axis);
 }
 
 // ---- gamepads ----
 
 /// The one that an argument names, else the first.
-Gamepad gamepad(const Call& call, std::size_t place) {
+Gamepad gamepad(const BuiltinCall& call, std::size_t place) {
     return input(call).gamepad(call.count() > place ? static_cast<std::size_t>(call.integer(place)) : 0);
 }
 
-GameValue joy_connected(const Call& call) {
+GameValue joy_connected(const BuiltinCall& call) {
     if (call.count()) return gamepad(call, 0).connected;
     int connected = 0;
     for (std::size_t number = 0; number < InputState::most_gamepads; ++number)
@@ -68,7 +66,7 @@ GameValue joy_connected(const Call& call) {
     return connected;
 }
 
-GameValue joy_axis(const Call& call) {
+GameValue joy_axis(const BuiltinCall& call) {
     if (!call.count()) return 0.0;
     const Gamepad pad = gamepad(call, 1);
     const auto axis = static_cast<std::uint8_t>(call.integer(0));
@@ -79,25 +77,27 @@ GameValue joy_axis(const Call& call) {
     return axis < pad.axes.size() ? double(pad.axes[axis]) : 0.0;
 }
 
-GameValue joy_button(const Call& call) {
+GameValue joy_button(const BuiltinCall& call) {
     return call.count() && gamepad(call, 1).holds(static_cast<std::uint8_t>(call.integer(0)));
 }
 
 // ---- the screen and the program ----
 
-GameValue transition(const Call& call) {
+GameValue transition(const BuiltinCall& call) {
     return input(call).transition(call.count() ? static_cast<std::uint8_t>(call.integer(0))
                                                : call.context.drawing.current_layer);
 }
 
-GameValue exists(const Call& call) {
+GameValue exists(const BuiltinCall& call) {
     const Program& program = call.context.program;
     const Shown name = call.text(0);
     return program.graphics->has_image(name) ||
            (program.loader && channel_blocking([&] { return program.loader->exists(name); }));
 }
 
-GameValue in_state(const Call& call) { return upper_case(call.text(0)) == upper_case(call.context.state.value_or("")); }
+GameValue in_state(const BuiltinCall& call) {
+    return upper_case(call.text(0)) == upper_case(call.context.state.value_or(""));
+}
 
 /// The whole screen as long as the client hasn't told of another area.
 RealAreaRect real_area(const ExecContext& context) {
@@ -125,17 +125,17 @@ constexpr Builtin rows[] = {
     {"KEYDOWN", "key", key_down, "Whether a key is held down.", "Input", Builtin::YES_NO},
     {"MOUSEDOWN", "button?", mouse_down, "Whether a mouse button is held down; the main one (0) when none is given.",
      "Input", Builtin::YES_NO},
-    {"MOUSEX", "", [](const Call& call) -> GameValue { return input(call).pointer().x; },
+    {"MOUSEX", "", [](const BuiltinCall& call) -> GameValue { return input(call).pointer().x; },
      "Where the pointer is, across.", "Input", Builtin::NOT_IN_SCRIPTS | Builtin::NOT_IN_BASIC2},
-    {"MOUSEY", "", [](const Call& call) -> GameValue { return input(call).pointer().y; }, "Where the pointer is, down.",
-     "Input", Builtin::NOT_IN_SCRIPTS | Builtin::NOT_IN_BASIC2},
+    {"MOUSEY", "", [](const BuiltinCall& call) -> GameValue { return input(call).pointer().y; },
+     "Where the pointer is, down.", "Input", Builtin::NOT_IN_SCRIPTS | Builtin::NOT_IN_BASIC2},
     {"MOUSEWHEEL", "", wheel<InputState::Wheel::vertical>,
      "How many notches the wheel has turned since it was last asked.", "Input"},
     {"MOUSEWHEELX", "", wheel<InputState::Wheel::horizontal>,
      "How many notches the wheel has turned sideways since it was last asked.", "Input"},
-    {"ISMOBILE", "", [](const Call& call) -> GameValue { return input(call).screen().is_mobile; },
+    {"ISMOBILE", "", [](const BuiltinCall& call) -> GameValue { return input(call).screen().is_mobile; },
      "Whether the game is played on a phone or tablet.", "Input", Builtin::YES_NO},
-    {"ISCONSOLE", "", [](const Call& call) -> GameValue { return input(call).screen().is_console; },
+    {"ISCONSOLE", "", [](const BuiltinCall& call) -> GameValue { return input(call).screen().is_console; },
      "Whether the game is played on a games console.", "Input", Builtin::YES_NO},
     {"JOYCONNECTED", "pad?", joy_connected, "Whether a gamepad (0 to 3) is connected; without a number, how many are.",
      "Input", Builtin::YES_NO | Builtin::COUNTS_ALL},
@@ -157,7 +157,7 @@ constexpr Builtin rows[] = {
     {"TRANSITION", "layer?", transition,
      "The name of the transition that runs on a layer, or an empty text; the current layer when none is given.",
      "Graphics"},
-    {"TYPING", "", [](const Call& call) -> GameValue { return input(call).typing(); },
+    {"TYPING", "", [](const BuiltinCall& call) -> GameValue { return input(call).typing(); },
      "Whether text is still being typed out letter by letter.", "Graphics",
      Builtin::YES_NO | Builtin::NOT_IN_SCRIPTS | Builtin::NOT_IN_BASIC2},
     {"EXISTS", "resource", exists, "Whether a loaded resource or a file of the game has this name.", "Functions",

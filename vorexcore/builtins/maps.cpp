@@ -11,7 +11,6 @@
 namespace vorex {
 namespace {
 
-using Call = BuiltinCall;
 using Layer = std::optional<std::uint8_t>;
 
 std::string room_of(const ExecContext& context) {
@@ -21,7 +20,7 @@ std::string room_of(const ExecContext& context) {
 }
 
 /// The current one where none is given. A number that no layer has names one without a map or a scroll.
-Layer layer_at(const Call& call, std::size_t place) {
+Layer layer_at(const BuiltinCall& call, std::size_t place) {
     if (place >= call.count()) return call.context.drawing.current_layer;
     const std::int64_t number = call.integer(place);
     return std::in_range<std::uint8_t>(number) ? Layer(number) : std::nullopt;
@@ -29,7 +28,7 @@ Layer layer_at(const Call& call, std::size_t place) {
 
 /// What the program's own map answers or, where that has no answer, the one that the host shows in the room.
 template <class Ask>
-auto ask_map(const Call& call, Layer layer, Ask ask, bool the_hosts_too = true) -> decltype(ask(TileMap())) {
+auto ask_map(const BuiltinCall& call, Layer layer, Ask ask, bool the_hosts_too = true) -> decltype(ask(TileMap())) {
     if (!layer) return {};
     if (const auto map = own_map(call.context, *layer))
         if (auto answer = ask(*map)) return answer;
@@ -48,10 +47,10 @@ struct Position {
 };
 
 /// Two numbers or a coordinate; anything else is reported.
-std::optional<Position> point_arguments(const Call& call) {
+std::optional<Position> point_arguments(const BuiltinCall& call) {
     if (call.count() > 1) return Position{nearest_int32(call.number(0)), nearest_int32(call.number(1))};
     if (const auto* given = call.count() ? call[0].get_if<Coordinate>() : nullptr)
-        return Position{nearest_int32(given->place.at(0)), nearest_int32(given->place.at(1))};
+        return Position{nearest_int32(given->parts.at(0)), nearest_int32(given->parts.at(1))};
     call.context.report(call.builtin.name, Report::position_missing, {call.builtin.name});
     return {};
 }
@@ -59,18 +58,18 @@ std::optional<Position> point_arguments(const Call& call) {
 // ---- maps ----
 
 template <std::uint32_t TileMap::*side>
-GameValue map_size(const Call& call) {
+GameValue map_size(const BuiltinCall& call) {
     return ask_map(call, layer_at(call, 0), [](const TileMap& map) { return std::optional(map.*side); }).value_or(0);
 }
 
-GameValue map_tile(const Call& call) {
+GameValue map_tile(const BuiltinCall& call) {
     if (call.count() < 2) return -1;
     const std::int64_t x = call.integer(0), y = call.integer(1), tile_layer = call.count() > 3 ? call.integer(3) : 0;
     const auto tile_of = [&](const TileMap& map) { return map.tile(x, y, tile_layer); };
     return std::max(ask_map(call, layer_at(call, 2), tile_of, tile_layer == 0).value_or(0), 0) - 1;
 }
 
-GameValue map_meta(const Call& call) {
+GameValue map_meta(const BuiltinCall& call) {
     const auto at = point_arguments(call);
     if (!at) return "";
     const auto text_of = [&](const TileMap& map) { return std::optional<GameValue>(map.text(at->x, at->y)); };
@@ -81,7 +80,7 @@ enum Axis { across, down };
 enum From { screen, world };
 
 template <From from, Axis axis>
-GameValue tile_under(const Call& call) {
+GameValue tile_under(const BuiltinCall& call) {
     const Layer layer = layer_at(call, 1);
     const auto map = call.count() && layer ? own_map(call.context, *layer) : nullptr;
     if (!map || !map->tile_width || !map->tile_height) return -1;
@@ -92,7 +91,7 @@ GameValue tile_under(const Call& call) {
     return nearest_int32(std::floor((scroll + float(place)) / float(size)));
 }
 
-GameValue get_scroll(const Call& call) {
+GameValue get_scroll(const BuiltinCall& call) {
     const Layer layer = layer_at(call, 0);
     if (!layer) return coordinate(0, 0);
     const auto [x, y] = call.context.program.graphics->layer_scroll(*layer);
@@ -101,7 +100,7 @@ GameValue get_scroll(const Call& call) {
 
 // ---- pixels ----
 
-std::optional<Color> source_pixel(const Call& call, Report outside_a_block) {
+std::optional<Color> source_pixel(const BuiltinCall& call, Report outside_a_block) {
     const auto at = point_arguments(call);
     if (!at) return {};
     if (const auto& buffer = call.context.drawing.memory_buffer) return buffer->pixel(at->x, at->y);
@@ -109,13 +108,15 @@ std::optional<Color> source_pixel(const Call& call, Report outside_a_block) {
     return {};
 }
 
-GameValue point(const Call& call) {
+GameValue point(const BuiltinCall& call) {
     const Color color = source_pixel(call, Report::point_outside_memorybuffer).value_or(0);
     if (color >> 24 == 0) return -1;
     return call.context.program.graphics->palette.nearest_index(color);
 }
 
-GameValue point_rgb(const Call& call) { return source_pixel(call, Report::pointrgb_outside_memorybuffer).value_or(0); }
+GameValue point_rgb(const BuiltinCall& call) {
+    return source_pixel(call, Report::pointrgb_outside_memorybuffer).value_or(0);
+}
 
 constexpr Builtin rows[] = {
     {"MAPWIDTH", "screen_layer", map_size<&TileMap::width>, "How many tiles wide a layer's map is.", "Maps"},

@@ -11,38 +11,36 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
 template <double (*function)(double)>
-GameValue of(const Call& call) {
+GameValue of(const BuiltinCall& call) {
     return function(call.number(0));
 }
 template <double (*function)(double, double)>
-GameValue of(const Call& call) {
+GameValue of(const BuiltinCall& call) {
     return function(call.number(0), call.number(1));
 }
 template <double (*function)(double)>
-GameValue whole(const Call& call) {
+GameValue whole(const BuiltinCall& call) {
     return call[0].is_integer() ? call[0] : to_integer(function(call.number(0)));
 }
 
-GameValue absolute(const Call& call) {
+GameValue absolute(const BuiltinCall& call) {
     if (!call[0].is_integer()) return std::abs(call.number(0));
     return call.integer(0) < 0 ? negate(call[0]) : call[0];
 }
 
-GameValue sign(const Call& call) {
+GameValue sign(const BuiltinCall& call) {
     const double number = call.number(0);
     return (number > 0) - (number < 0);
 }
 
-GameValue fixed(const Call& call) {
+GameValue fixed(const BuiltinCall& call) {
     const double shift = std::pow(10, std::clamp<std::int64_t>(call.integer(1), 0, 15));
     const double number = call.number(0), moved = number * shift;
     return std::isinf(moved) && std::isfinite(number) ? number : std::round(moved) / shift;
 }
 
-GameValue square_root(const Call& call) {
+GameValue square_root(const BuiltinCall& call) {
     const double number = call.number(0);
     if (number < 0)
         return call.refuse("cannot take the square root of a negative number (" + display(number) + ')',
@@ -50,15 +48,15 @@ GameValue square_root(const Call& call) {
     return std::sqrt(number);
 }
 
-GameValue modulo(const Call& call) {
+GameValue modulo(const BuiltinCall& call) {
     if (call.number(1) != 0) return remainder(call[0], call[1]);
     call.context.report(Report::division_by_zero);
     return 0;
 }
 
-GameValue magnitude(const Call& call) { return std::abs(call.number(0)); }
+GameValue magnitude(const BuiltinCall& call) { return std::abs(call.number(0)); }
 
-GameValue clamp(const Call& call) {
+GameValue clamp(const BuiltinCall& call) {
     const double least = call.number(1), most = call.number(2);
     if (!(least <= most))
         return call.refuse("the minimum (" + display(least) + ") is above the maximum (" + display(most) + ')',
@@ -66,23 +64,23 @@ GameValue clamp(const Call& call) {
     return std::clamp(call.number(0), least, most);
 }
 
-GameValue lerp(const Call& call) {
+GameValue lerp(const BuiltinCall& call) {
     const double by = call.number(2);
     const auto *from = call[0].get_if<Coordinate>(), *to = call[1].get_if<Coordinate>();
     if (!from || !to) return call.number(0) + by * (call.number(1) - call.number(0));
-    Components way = to->place - from->place;
+    Components way = to->parts - from->parts;
     for (double& part : way) part *= by;
-    return coordinate(from->place + way);
+    return coordinate(from->parts + way);
 }
 
-GameValue highest_index(const Call& call) {
+GameValue highest_index(const BuiltinCall& call) {
     const auto* array = call[0].get_if<Array>();
     const Shape shape = array ? array->shape() : Shape();
     return shape.empty() ? -1 : static_cast<std::int64_t>(shape[0]) - 1;
 }
 
 template <GameValue (Array::*end)()>
-GameValue take(const Call& call) {
+GameValue take(const BuiltinCall& call) {
     auto* list = call[0].get_if<Array>();
     if (!list) return 0;
     if (const std::size_t dimensions = list->rank(); dimensions > 1)
@@ -115,9 +113,9 @@ constexpr Builtin rows[] = {
     {"LOG", "n", of<std::log>, "The natural logarithm of a number.", "Math"},
     {"LOG10", "n", of<std::log10>, "The logarithm of a number to base 10.", "Math"},
     {"POW", "base, exp", of<std::pow>, "A number raised to a power.", "Math"},
-    {"MIN", "a, b", [](const Call& call) -> GameValue { return call[call.number(0) < call.number(1) ? 0 : 1]; },
+    {"MIN", "a, b", [](const BuiltinCall& call) -> GameValue { return call[call.number(0) < call.number(1) ? 0 : 1]; },
      "The smaller of two values, as it was given; the second when they are equal.", "Math"},
-    {"MAX", "a, b", [](const Call& call) -> GameValue { return call[call.number(0) > call.number(1) ? 0 : 1]; },
+    {"MAX", "a, b", [](const BuiltinCall& call) -> GameValue { return call[call.number(0) > call.number(1) ? 0 : 1]; },
      "The larger of two values, as it was given; the second when they are equal.", "Math"},
     {"MOD", "a, b", modulo, "What is left when one number is divided by another, with the sign of the first.", "Math",
      Builtin::NOT_IN_BASIC2},
@@ -125,13 +123,13 @@ constexpr Builtin rows[] = {
     {"CLAMP", "value, min, max", clamp, "A number kept between `min` and `max`.", "Math"},
     {"LERP", "a, b, t", lerp,
      "The value that lies `t` of the way from one to another; two coordinates give a coordinate.", "Math"},
-    {"RANDOMIZE", "", [](const Call&) -> GameValue { return 0; },
+    {"RANDOMIZE", "", [](const BuiltinCall&) -> GameValue { return 0; },
      "Always 0; the RANDOMIZE statement is what seeds the random numbers.", "Math",
      Builtin::NOT_IN_SCRIPTS | Builtin::NOT_IN_BASIC2},
-    {"RND", "", [](const Call& call) -> GameValue { return call.context.program.random->next(); },
+    {"RND", "", [](const BuiltinCall& call) -> GameValue { return call.context.program.random->next(); },
      "A random number from 0 up to, but not including, 1.", "Math", Builtin::NOT_IN_SCRIPTS | Builtin::NOT_IN_BASIC2},
-    {"LBOUND", "arr", [](const Call&) -> GameValue { return 0; }, "The lowest index of an array, which is always 0.",
-     "Math"},
+    {"LBOUND", "arr", [](const BuiltinCall&) -> GameValue { return 0; },
+     "The lowest index of an array, which is always 0.", "Math"},
     {"UBOUND", "arr", highest_index, "The highest index of the first dimension of an array, or -1 for anything else.",
      "Math"},
     {"POP", "arr", take<&Array::pop>, "The last element of a list, which it takes off the list; 0 when there is none.",

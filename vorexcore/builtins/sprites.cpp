@@ -17,20 +17,19 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
 using Box = SpriteWorld::PlacedBox;
 
-std::optional<Box> box_of(const Call& call, std::size_t place = 0) {
+std::optional<Box> box_of(const BuiltinCall& call, std::size_t place = 0) {
     return world_of(call).placed_box(sprite_of(call, place));
 }
-std::optional<SpriteState> state_of(const Call& call) { return world_of(call).sprite_state(sprite_of(call)); }
+std::optional<SpriteState> state_of(const BuiltinCall& call) { return world_of(call).sprite_state(sprite_of(call)); }
 
 /// Where it is, or was until something else than this run of the program's code has removed it.
-std::optional<SpriteWorld::Outline> outline_of(const Call& call) {
+std::optional<SpriteWorld::Outline> outline_of(const BuiltinCall& call) {
     return world_of(call).outline(sprite_of(call), call.context.errand);
 }
 
-GameValue refuse_missing(const Call& call) {
+GameValue refuse_missing(const BuiltinCall& call) {
     call.context.report(call.builtin.name, Report::sprite_missing, {call.builtin.name, sprite_of(call)});
     return 0;
 }
@@ -38,21 +37,21 @@ GameValue refuse_missing(const Call& call) {
 // ---- place and size ----
 
 template <auto edge, auto size>
-GameValue position(const Call& call) {
+GameValue position(const BuiltinCall& call) {
     const auto outline = outline_of(call);
     if (!outline) return refuse_missing(call);
     const double at = outline->drawn.*edge + (call.count() > 1 ? call.number(1) : 0) * outline->drawn.*size;
     return at == std::trunc(at) && std::abs(at) < 0x1p63 ? GameValue(static_cast<std::int64_t>(at)) : at;
 }
-GameValue sprite_x(const Call& call) { return call.count() ? position<&Box::left, &Box::width>(call) : 0.0; }
-GameValue sprite_y(const Call& call) { return call.count() ? position<&Box::top, &Box::height>(call) : 0; }
+GameValue sprite_x(const BuiltinCall& call) { return call.count() ? position<&Box::left, &Box::width>(call) : 0.0; }
+GameValue sprite_y(const BuiltinCall& call) { return call.count() ? position<&Box::top, &Box::height>(call) : 0; }
 
 template <auto size>
-GameValue drawn_size(const Call& call) {
+GameValue drawn_size(const BuiltinCall& call) {
     return to_i64(std::round(box_of(call).value_or(Box()).*size));
 }
 
-GameValue distance(const Call& call) {
+GameValue distance(const BuiltinCall& call) {
     const auto a = box_of(call), b = box_of(call, 1);
     return a && b ? std::hypot(b->left - a->left, b->top - a->top) : 0.0;
 }
@@ -60,7 +59,7 @@ GameValue distance(const Call& call) {
 // ---- motion ----
 
 template <auto axis>
-GameValue velocity(const Call& call) {
+GameValue velocity(const BuiltinCall& call) {
     constexpr double still = 0.001;
     if (!call.count()) return 0.0;
     const auto state = state_of(call);
@@ -69,7 +68,7 @@ GameValue velocity(const Call& call) {
     return speed;
 }
 
-GameValue direction(const Call& call) {
+GameValue direction(const BuiltinCall& call) {
     const auto state = state_of(call);
     if (!state || (state->vx == 0 && state->vy == 0)) return 0.0;  // a bounce can leave -0, which has an angle
     const double degrees = std::atan2(state->vy, state->vx) * (180 / std::numbers::pi);
@@ -78,23 +77,23 @@ GameValue direction(const Call& call) {
 
 // ---- tags, behaviours, patterns, data ----
 
-GameValue sprite_count(const Call& call) {
+GameValue sprite_count(const BuiltinCall& call) {
     const Shown tag = call.text(0);
     const SpriteWorld& world = world_of(call);
     return static_cast<std::int64_t>(tag->empty() || *tag == "*" ? world.sprite_count()
                                                                  : world.sprites_with_tag(tag).size());
 }
 
-GameValue has_behavior(const Call& call) {
+GameValue has_behavior(const BuiltinCall& call) {
     const auto names = world_of(call).sprite_behaviors(sprite_of(call));
     return std::ranges::find(names, upper_case(call.text(1)), upper_case) != names.end();
 }
 
-GameValue behaviors(const Call& call) {
+GameValue behaviors(const BuiltinCall& call) {
     return fmt::to_string(fmt::join(world_of(call).sprite_behaviors(sprite_of(call)), ","));
 }
 
-GameValue has_pattern(const Call& call) {
+GameValue has_pattern(const BuiltinCall& call) {
     if (!call.count()) {
         call.context.report(Report::argument_count,
                             {"HASPATTERN", 1, 0, "HASPATTERN(spriteId, [patternName$])", "", "is"});
@@ -104,7 +103,7 @@ GameValue has_pattern(const Call& call) {
     return running && (call.count() == 1 || upper_case(*running) == upper_case(call.text(1)));
 }
 
-GameValue meta(const Call& call) {
+GameValue meta(const BuiltinCall& call) {
     const auto state = call.count() ? state_of(call) : std::nullopt;
     if (!state || !state->meta) return 0;
     if (call.count() == 1) return state->meta->value ? *state->meta->value : 0;
@@ -124,7 +123,7 @@ std::string slices_hint(const SpriteWorld& world, std::string_view image, std::s
     return fmt::format("'{}' has no Aseprite slices (load it from an .ase file{}).", image, loaded_with);
 }
 
-GameValue sprite_bbox(const Call& call) {
+GameValue sprite_bbox(const BuiltinCall& call) {
     if (!call.count()) return call.refuse("missing sprite id", "SPRITEBBOX(id [, sliceName$])");
     const auto outline = outline_of(call);
     if (!outline) return refuse_missing(call);
@@ -142,7 +141,7 @@ GameValue sprite_bbox(const Call& call) {
                  drawn.top + y2 * drawn.height);
 }
 
-GameValue image_bbox(const Call& call) {
+GameValue image_bbox(const BuiltinCall& call) {
     if (call.count() < 3)
         return call.refuse("expected (image$, sliceName$, frame)", "IMAGEBBOX(image$, sliceName$, frame)");
     const std::string image = upper_case(call.text(0));
@@ -154,30 +153,30 @@ GameValue image_bbox(const Call& call) {
 }
 
 template <std::size_t axis>
-GameValue image_size(const Call& call) {
+GameValue image_size(const BuiltinCall& call) {
     const auto size = world_of(call).image_size(call.text(0));
     return size ? std::get<axis>(*size) : 0;
 }
 
-GameValue frame_count(const Call& call) { return call.context.program.graphics->image_frames(call.text(0)); }
+GameValue frame_count(const BuiltinCall& call) { return call.context.program.graphics->image_frames(call.text(0)); }
 
 // ---- shapes ----
 
-GameValue point_count(const Call& call) {
+GameValue point_count(const BuiltinCall& call) {
     const auto* shape = call[0].get_if<Mutation>();
     return shape ? std::ssize(shape->points) : 0;
 }
 
 /// A shape that has a name may have been moved by the world since the value was made.
-template <auto live_axis, auto own_axis>
-GameValue point(const Call& call) {
+template <auto axis>
+GameValue point(const BuiltinCall& call) {
     const auto* shape = call[0].get_if<Mutation>();
     if (!shape) return 0;
     const auto index = static_cast<std::size_t>(call.integer(1));
     if (shape->name)
         if (const auto live = world_of(call).mutation_points(call.context.program.slot, *shape->name))
-            if (index < live->size()) return (*live)[index].*live_axis;
-    return index < shape->points.size() ? shape->points[index].*own_axis : 0.0;
+            if (index < live->size()) return (*live)[index].*axis;
+    return index < shape->points.size() ? shape->points[index].*axis : 0.0;
 }
 
 constexpr Builtin rows[] = {
@@ -191,11 +190,12 @@ constexpr Builtin rows[] = {
     {"SPRITEHEIGHT", "id", drawn_size<&Box::height>, "How high a sprite is drawn, in pixels.", "Sprites"},
     {"SPRITEDIST", "spriteA, spriteB", distance, "How far apart the top-left corners of two sprites are.", "Sprites"},
     {"SPRITEELEVATION", "id",
-     [](const Call& call) -> GameValue { return state_of(call).value_or(SpriteState()).elevation; },
+     [](const BuiltinCall& call) -> GameValue { return state_of(call).value_or(SpriteState()).elevation; },
      "How high a sprite is above its plane layer.", "Sprites"},
-    {"SPRITEVISIBLE", "id", [](const Call& call) -> GameValue { return box_of(call).value_or(Box()).visible; },
+    {"SPRITEVISIBLE", "id", [](const BuiltinCall& call) -> GameValue { return box_of(call).value_or(Box()).visible; },
      "Whether a sprite is enabled and shown.", "Sprites", Builtin::YES_NO},
-    {"SPRITEENABLED", "id", [](const Call& call) -> GameValue { return world_of(call).is_enabled(sprite_of(call)); },
+    {"SPRITEENABLED", "id",
+     [](const BuiltinCall& call) -> GameValue { return world_of(call).is_enabled(sprite_of(call)); },
      "Whether a sprite is enabled.", "Sprites", Builtin::YES_NO},
     {"SPRITEVELOCITYX", "id, form?", velocity<&SpriteState::vx>,
      "How fast a sprite moves across; with \"DIRECTION\", only which way: -1, 0 or 1.", "Behaviors"},
@@ -203,11 +203,12 @@ constexpr Builtin rows[] = {
      "How fast a sprite moves down; with \"DIRECTION\", only which way: -1, 0 or 1.", "Behaviors"},
     {"SPRITEDIRECTION", "id", direction, "Which way a sprite moves, in degrees from 0 up to 360: 0 is right, 90 down.",
      "Sprites"},
-    {"SPRITETAG$", "id", [](const Call& call) -> GameValue { return state_of(call).value_or(SpriteState()).tag; },
-     "A sprite's tag.", "Sprites"},
+    {"SPRITETAG$", "id",
+     [](const BuiltinCall& call) -> GameValue { return state_of(call).value_or(SpriteState()).tag; }, "A sprite's tag.",
+     "Sprites"},
     {"SPRITECOUNT", "tag", sprite_count, "How many sprites have this tag; all sprites for \"*\" or an empty text.",
      "Sprites"},
-    {"NEXTFREESPRITE", "", [](const Call& call) { return number_or_none(world_of(call).next_free_sprite()); },
+    {"NEXTFREESPRITE", "", [](const BuiltinCall& call) { return number_or_none(world_of(call).next_free_sprite()); },
      "The next sprite number that is free, or -1 when none is.", "Sprites"},
     {"HASBEHAVIOR", "spriteId, behaviorName", has_behavior, "Whether a sprite has a behavior.", "Behaviors",
      Builtin::YES_NO},
@@ -216,7 +217,7 @@ constexpr Builtin rows[] = {
     {"HASPATTERN", "spriteId, patternName?", has_pattern, "Whether a sprite runs a pattern, or the one named.",
      "Behaviors", Builtin::YES_NO},
     {"SPRITEPATTERN$", "spriteId",
-     [](const Call& call) -> GameValue { return world_of(call).sprite_pattern(sprite_of(call)).value_or(""); },
+     [](const BuiltinCall& call) -> GameValue { return world_of(call).sprite_pattern(sprite_of(call)).value_or(""); },
      "The name of the pattern a sprite runs, or an empty text.", "Behaviors"},
     {"GETSPRITEMETA", "id, key?", meta,
      "The data attached to a sprite, or what it has under a key; 0 when there is none.", "Sprites"},
@@ -229,10 +230,8 @@ constexpr Builtin rows[] = {
      "Graphics"},
     {"FRAMECOUNT", "image", frame_count, "How many frames an image has; 1 for an image that is not known.", "Sprites"},
     {"MUTATIONCOUNT", "mutation", point_count, "How many points a shape has.", "Variables"},
-    {"MUTATIONPOINTX", "mutation, index", point<&Place::x, &Mutation::Point::x>,
-     "Where one of a shape's points is, across.", "Variables"},
-    {"MUTATIONPOINTY", "mutation, index", point<&Place::y, &Mutation::Point::y>,
-     "Where one of a shape's points is, down.", "Variables"},
+    {"MUTATIONPOINTX", "mutation, index", point<&Point::x>, "Where one of a shape's points is, across.", "Variables"},
+    {"MUTATIONPOINTY", "mutation, index", point<&Point::y>, "Where one of a shape's points is, down.", "Variables"},
 };
 
 }  // namespace

@@ -9,8 +9,8 @@ namespace vorex {
 inline SpriteWorld& world_of(const BuiltinCall& call) { return *call.context.program.world; }
 
 /// The sprite that an argument names.
-inline SpriteId sprite_of(const BuiltinCall& call, std::size_t place = 0) {
-    return static_cast<SpriteId>(call.integer(place));
+inline SpriteId sprite_of(const BuiltinCall& call, std::size_t index = 0) {
+    return static_cast<SpriteId>(call.integer(index));
 }
 
 /// Games read "no sprite" as -1.

@@ -9,29 +9,27 @@ namespace vorex {
 
 namespace {
 
-using Call = BuiltinCall;
-
 /// Programs count characters from 0 up; anything below is 0.
 std::size_t amount(std::int64_t number) { return static_cast<std::size_t>(std::max<std::int64_t>(number, 0)); }
 
 /// The byte at which a character of the first argument begins, or of a part of it.
-std::size_t place_in(const Call& call, std::string_view part, std::size_t character) {
+std::size_t place_in(const BuiltinCall& call, std::string_view part, std::size_t character) {
     const bool plain = call[0].is_text() && call[0].as<Text>().is_plain();
     return plain ? std::min(character, part.size()) : byte_of_character(part, character);
 }
 
-GameValue left(const Call& call) {
+GameValue left(const BuiltinCall& call) {
     const Shown text = call.text(0);
     return text->substr(0, place_in(call, text, amount(call.integer(1))));
 }
 
-GameValue right(const Call& call) {
+GameValue right(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const std::size_t characters = count_characters(text), wanted = amount(call.integer(1));
     return text->substr(byte_of_character(text, characters - std::min(wanted, characters)));
 }
 
-GameValue middle(const Call& call) {
+GameValue middle(const BuiltinCall& call) {
     if (call.count() < 2) return "";
     const Shown text = call.text(0);
     const std::string_view rest =
@@ -39,7 +37,7 @@ GameValue middle(const Call& call) {
     return call.count() < 3 ? rest : rest.substr(0, place_in(call, rest, amount(call.integer(2))));
 }
 
-GameValue fixed(const Call& call) {
+GameValue fixed(const BuiltinCall& call) {
     const double number = call.number(0);
     if (!std::isfinite(number)) return display(number);
     char digits[400];
@@ -54,31 +52,31 @@ std::optional<std::string> character_of(const GameValue& code) {
     return character(static_cast<std::uint32_t>(to_i64(code)));
 }
 
-GameValue repeat(const Call& call, std::string_view text, std::int64_t times) {
+GameValue repeat(const BuiltinCall& call, std::string_view text, std::int64_t times) {
     GameValue result = multiply(text, times);
     return result.is_set() ? result : call.refuse_size();
 }
 
-GameValue repeat_character(const Call& call) {
+GameValue repeat_character(const BuiltinCall& call) {
     const GameValue& what = call[1];
     const auto letter =
         what.is_text() ? what.text().substr(0, byte_of_character(what.text(), 1)) : character_of(what).value_or("");
     return repeat(call, letter.empty() ? " " : letter, call.integer(0));
 }
 
-GameValue find(const Call& call) {
+GameValue find(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const auto at = text->find(call.text(1));
     return at == std::string_view::npos ? 0 : count_characters(text->substr(0, at)) + 1;
 }
 
 // What trim() leaves lies inside the text: its ends tell how much was taken off on each side.
-GameValue trim_start(const Call& call) {
+GameValue trim_start(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const auto rest = trim(text);
     return rest.empty() ? "" : text->substr(rest.data() - text->data());
 }
-GameValue trim_end(const Call& call) {
+GameValue trim_end(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const auto rest = trim(text);
     return rest.empty() ? "" : text->substr(0, rest.data() + rest.size() - text->data());
@@ -104,7 +102,7 @@ void each_character(std::string_view text, Piece piece) {
     }
 }
 
-GameValue replace(const Call& call) {
+GameValue replace(const BuiltinCall& call) {
     const Shown text = call.text(0), what = call.text(1), with = call.text(2);
     std::string result;
     const auto add = [&](std::string_view piece) {
@@ -123,21 +121,21 @@ GameValue replace(const Call& call) {
     return result.size() > MAX_TEXT_BYTES ? call.refuse_size() : std::move(result);
 }
 
-GameValue count(const Call& call) {
+GameValue count(const BuiltinCall& call) {
     const Shown text = call.text(0), what = call.text(1);
     std::int64_t pieces = 0;
     if (!what->empty()) cut(text, what, [&](std::string_view) { ++pieces; });
     return std::max<std::int64_t>(pieces - 1, 0);
 }
 
-GameValue shown(const Call& call) {
+GameValue shown(const BuiltinCall& call) {
     if (call[0].is_text()) return call[0];
     GameValue made = GameValue::make<Text>(std::string());
     display(made.as<Text>().text, call[0]);
     return made;
 }
 
-GameValue value(const Call& call) {
+GameValue value(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const auto whole = trim(text);
     if (const auto number = parse_number_text(whole)) return *number;
@@ -155,7 +153,7 @@ GameValue digits(std::int64_t number, int base) {
     return upper_case(std::string_view(text, end));
 }
 
-GameValue split(const Call& call) {
+GameValue split(const BuiltinCall& call) {
     const Shown text = call.text(0), delimiter = call.text(1);
     std::vector<GameValue> pieces;
     const auto add = [&](std::string_view piece) { pieces.emplace_back(piece); };
@@ -163,7 +161,7 @@ GameValue split(const Call& call) {
     return make_list(std::move(pieces));
 }
 
-GameValue join(const Call& call) {
+GameValue join(const BuiltinCall& call) {
     const auto* list = call[0].get_if<Array>();
     if (!list) return *call.text(0);
     if (list->rank() != 1) return "";  // no element stands under a single index
@@ -179,7 +177,7 @@ GameValue join(const Call& call) {
 
 constexpr Builtin rows[] = {
     {"LEN", "s",
-     [](const Call& call) -> GameValue {
+     [](const BuiltinCall& call) -> GameValue {
          return call[0].is_text() ? call[0].as<Text>().characters() : count_characters(call.text(0));
      },
      "How many characters a text has.", "Functions", Builtin::NOT_IN_BASIC2},
@@ -188,34 +186,34 @@ constexpr Builtin rows[] = {
     {"RIGHT$", "s, n", right, "The last `n` characters of a text.", "Functions"},
     {"MID$", "s, start, length?", middle,
      "The characters of a text from a place on, counted from 1; only `length` of them when given.", "Functions"},
-    {"CHR$", "code", [](const Call& call) -> GameValue { return character(call.integer(0)).value_or(""); },
+    {"CHR$", "code", [](const BuiltinCall& call) -> GameValue { return character(call.integer(0)).value_or(""); },
      "The character with this code.", "Functions"},
-    {"ASC", "s", [](const Call& call) -> GameValue { return first_code(call.text(0)); },
+    {"ASC", "s", [](const BuiltinCall& call) -> GameValue { return first_code(call.text(0)); },
      "The code of the first character of a text, or 0 for an empty one.", "Functions"},
     {"INSTR", "haystack, needle", find, "Where a text first stands in another, counted from 1, or 0 when it does not.",
      "Functions"},
-    {"TRIM$", "s", [](const Call& call) -> GameValue { return trim(call.text(0)); },
+    {"TRIM$", "s", [](const BuiltinCall& call) -> GameValue { return trim(call.text(0)); },
      "A text without the white space at its ends.", "Functions"},
     {"LTRIM$", "s", trim_start, "A text without the white space at its start.", "Functions"},
     {"RTRIM$", "s", trim_end, "A text without the white space at its end.", "Functions"},
-    {"UCASE$", "s", [](const Call& call) -> GameValue { return upper_case(call.text(0)); },
+    {"UCASE$", "s", [](const BuiltinCall& call) -> GameValue { return upper_case(call.text(0)); },
      "A text in capital letters.", "Functions"},
-    {"LCASE$", "s", [](const Call& call) -> GameValue { return lower_case(call.text(0)); }, "A text in small letters.",
-     "Functions"},
-    {"SPACE$", "n", [](const Call& call) -> GameValue { return repeat(call, " ", call.integer(0)); },
+    {"LCASE$", "s", [](const BuiltinCall& call) -> GameValue { return lower_case(call.text(0)); },
+     "A text in small letters.", "Functions"},
+    {"SPACE$", "n", [](const BuiltinCall& call) -> GameValue { return repeat(call, " ", call.integer(0)); },
      "A text of `n` blanks.", "Functions"},
     {"STRING$", "n, char", repeat_character,
      "One character `n` times over: the first of a text, or the one with a code.", "Functions"},
     {"REPLACE$", "s, search, replace", replace, "A text with every `search` in it turned into `replace`.", "Functions"},
     {"COUNT", "s, search", count, "How often a text stands in another, without overlaps.", "Functions"},
-    {"REVERSE$", "s", [](const Call& call) -> GameValue { return reversed_characters(call.text(0)); },
+    {"REVERSE$", "s", [](const BuiltinCall& call) -> GameValue { return reversed_characters(call.text(0)); },
      "A text back to front.", "Functions"},
     {"STR$", "n", shown, "A value as PRINT shows it.", "Functions"},
     {"VAL", "s", value, "The number that a text holds.", "Functions"},
-    {"HEX$", "n", [](const Call& call) -> GameValue { return digits(call.integer(0), 16); },
+    {"HEX$", "n", [](const BuiltinCall& call) -> GameValue { return digits(call.integer(0), 16); },
      "A number in hexadecimal digits.", "Functions"},
-    {"OCT$", "n", [](const Call& call) -> GameValue { return digits(call.integer(0), 8); }, "A number in octal digits.",
-     "Functions"},
+    {"OCT$", "n", [](const BuiltinCall& call) -> GameValue { return digits(call.integer(0), 8); },
+     "A number in octal digits.", "Functions"},
     {"SPLIT$", "s, delim", split,
      "The pieces of a text between delimiters, or its characters when the delimiter is empty.", "Functions"},
     {"JOIN$", "arr, delim", join, "The elements of a list as one text, with a delimiter between them.", "Functions"},

@@ -53,7 +53,7 @@ void put_element(const Expr& place, GameValue& value, ExecContext& c) {
     if (c.stopped()) return;
     const bool stored = look_at_variable(place, c, [&](const GameValue& into) {
         Array* array = into.get_if<Array>();
-        return array && array->exchange(at.places(), value);
+        return array && array->exchange(at.whole_numbers(), value);
     });
     if (!stored) store_element(place, at.values(), std::move(value), c);
 }

@@ -89,7 +89,7 @@ const Piece* find(const Piece& in, classic::Rule rule, std::size_t skipped = 0) 
 GameValue as_point(const GameValue& value) {
     const auto* given = value.get_if<Coordinate>();
     if (!given) return coordinate(to_f64(value), 0);
-    const Components& place = given->place;
+    const Components& place = given->parts;
     return place.size() > 2 ? coordinate({place[0], place[1], place[2]}) : coordinate(place.at(0), place.at(1));
 }
 

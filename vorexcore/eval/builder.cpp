@@ -49,7 +49,7 @@ bool Builder::is_by_reference(const Expr& variable) const {
 // ---- statements ----
 
 SourcePosition Builder::position(Pair pair) {
-    const auto [line, column] = lines.place(pair.begin());
+    const auto [line, column] = lines.find(pair.begin());
     if (line > origins.size()) return {nullptr, line, column};
     return {origins[line - 1].file, origins[line - 1].line, column};
 }

@@ -155,7 +155,7 @@ GameValue element(const Expr& e, ExecContext& c) {
     GameValue found = GameValue::unset();
     look_at_element(e, at, c, [&](const GameValue& there) { found = there; });
     if (found.kind() == Kind::MUTATION) [[unlikely]]
-        found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(at.places()[0]) + ')', c);
+        found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(at.whole_numbers()[0]) + ')', c);
     return found.is_set() ? found : element_slowly(e, at.values(), c);
 }
 

@@ -156,7 +156,7 @@ void build_do(Pair pair, Stmt& made, Builder& b) {
 void for_loop(const Stmt& s, Context& c) {
     const double start = to_f64(s.args[1].eval(c)), end = to_f64(s.args[2].eval(c));
     const double step = s.args.size() > 3 ? to_f64(s.args[3].eval(c)) : 1;
-    c.bind(s.slot, *s.symbol, start);
+    c.set_innermost(s.slot, *s.symbol, start);
     GameValue& counter = c.control.slots[s.slot];  // the block may change it
     const auto now = [&] { return counter.is_float() ? counter.as_float() : to_f64(c.read(s.slot, *s.symbol)); };
     for (double at = start; !(step >= 0 ? at > end : at < end); counter = at = now() + step) {
@@ -164,7 +164,7 @@ void for_loop(const Stmt& s, Context& c) {
         if (!goes_on(c)) break;
     }
     c.control.flow &= ~std::uint32_t(Context::EXIT_FOR);
-    if (s.variant) bind(s.args[0], now(), c);  // a BYREF parameter
+    if (s.variant) set_innermost(s.args[0], now(), c);  // a BYREF parameter
 }
 
 void build_for(Pair pair, Stmt& made, Builder& b) {
@@ -183,8 +183,8 @@ void for_each(const Stmt& s, Context& c) {
     const GameValue collection = s.args[0].eval(c);
     const auto visit = [&](auto make_key, GameValue item) {
         if (!c.quiet() && c.should_stop()) return false;
-        if (s.args.size() > 2) bind(s.args[2], make_key(), c);
-        bind(s.args[1], std::move(item), c);
+        if (s.args.size() > 2) set_innermost(s.args[2], make_key(), c);
+        set_innermost(s.args[1], std::move(item), c);
         run_block(s.blocks[0], c);
         return goes_on(c);
     };

@@ -28,7 +28,7 @@ public:
         }
     }
     /// For an array.
-    std::span<const std::int64_t> places() const { return {numbers.data(), count}; }
+    std::span<const std::int64_t> whole_numbers() const { return {numbers.data(), count}; }
     /// For an object, whose key it may be, and for reports.
     std::vector<GameValue> values() const {
         if (count == 1) return {only};
@@ -75,7 +75,7 @@ template <class Look>
 bool look_at_element(const Expr& element, const Indices& at, const ExecContext& context, const Look& look) {
     return look_at_variable(element, context, [&](const GameValue& from) {
         const Array* array = from.get_if<Array>();
-        return array && array->look_at(at.places(), look);
+        return array && array->look_at(at.whole_numbers(), look);
     });
 }
 

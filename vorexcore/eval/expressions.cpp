@@ -125,12 +125,12 @@ GameValue range_literal(const Expr& e, ExecContext& c) {
 }
 
 GameValue mutation_literal(const Expr& e, ExecContext& c) {
-    std::vector<Mutation::Point> points;
+    std::vector<Point> points;
     points.reserve(e.items.size());
     for (const Expr& item : e.items) {
         const GameValue value = item.eval(c);
         if (const auto* at = value.get_if<Coordinate>())
-            points.push_back({at->place.at(0), at->place.at(1)});
+            points.push_back({at->parts.at(0), at->parts.at(1)});
         else
             points.push_back({to_f64(value), 0});
     }
@@ -156,7 +156,7 @@ GameValue member_of(const GameValue& object, const Expr& access, ExecContext& c)
         }
         case Kind::ARRAY: return 0;
         case Kind::COORDINATE: {
-            if (const auto axis = axis_of(name)) return object.as<Coordinate>().place.at(*axis);
+            if (const auto axis = axis_of(name)) return object.as<Coordinate>().parts.at(*axis);
             c.report(Report::coordinate_property_unknown, {name});
             return 0;
         }
@@ -237,7 +237,7 @@ GameValue choose(const GameValue& from, std::span<const GameValue> indices, cons
         return field.is_set() ? field : GameValue();
     }
     if (const auto* array = from.get_if<Array>()) {
-        const std::vector<std::int64_t> at = places(indices);
+        const std::vector<std::int64_t> at = whole_numbers(indices);
         const Shape shape = array->shape();
         GameValue found = at.size() < shape.size() ? array->slice(at) : array->get(at);
         if (found.is_set()) return found;

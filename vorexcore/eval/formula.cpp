@@ -177,9 +177,10 @@ GameValue Formula::value(ExecContext& context) const { return call_with_values(c
 
 GameValue Formula::value(ExecContext& context, SpriteId sprite) const {
     if (this_sprite.base_slot < 0) return call_with_values(context, function, {}, {.this_sprite = sprite});
-    context.bind(this_sprite.base_slot, this_sprite, sprite);  // a turn asks outside any call: the thread's base scope
+    // A turn asks outside any call: in the thread's base scope.
+    context.set_innermost(this_sprite.base_slot, this_sprite, sprite);
     GameValue result = value(context);
-    context.bind(this_sprite.base_slot, this_sprite, GameValue::unset());
+    context.set_innermost(this_sprite.base_slot, this_sprite, GameValue::unset());
     return result;
 }
 

@@ -15,10 +15,10 @@ void for_mapdata(const Stmt& s, ExecContext& c) {
     const MapRegion region = map_region(c, layer, s.args[s.variant].eval(c), with_tiles);
     for (const TileMap::Cell& cell : region.cells) {
         if (c.should_stop()) break;
-        bind(variables[0], cell.column, c);
-        bind(variables[1], cell.row, c);
-        bind(variables[2], GameValue(cell.text), c);
-        if (with_tiles) bind(variables[3], cell.tile, c);
+        set_innermost(variables[0], cell.column, c);
+        set_innermost(variables[1], cell.row, c);
+        set_innermost(variables[2], GameValue(cell.text), c);
+        if (with_tiles) set_innermost(variables[3], cell.tile, c);
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }

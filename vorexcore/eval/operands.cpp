@@ -127,9 +127,9 @@ private:
     Operand expression(Pair pair) { return keep(builder.expression(pair)); }
 
     Operand keep(Expr expression) {
-        const auto place = static_cast<std::uint32_t>(made.expressions.size());
+        const auto index = static_cast<std::uint32_t>(made.expressions.size());
         made.expressions.push_back(std::make_unique<Expr>(std::move(expression)));
-        return {.place = place, .expression = made.expressions.back().get()};
+        return {.index = index, .expression = made.expressions.back().get()};
     }
 
     static void put(std::vector<Operand>& into, const Use& use, Operand operand) {

@@ -108,7 +108,7 @@ GameValue container_in(const GameValue& from, const std::vector<GameValue>& indi
                        ExecContext& c) {
     const Array* array = from.get_if<Array>();
     if (!array) return indices.size() == 1 ? container_in_field(from, key_of(indices[0])) : GameValue::unset();
-    const std::vector<std::int64_t> at = places(indices);
+    const std::vector<std::int64_t> at = whole_numbers(indices);
     const bool is_part = parts && at.size() < array->rank();
     GameValue found = is_part ? array->slice(at) : array->get(at);
     if (!found.is_set()) refuse_index(is_part ? "<array>" : target_name(what), at, array->shape(), c);
@@ -146,8 +146,8 @@ GameValue with_axis(const GameValue& held, const std::string& member, const Game
     const auto* old = held.get_if<Coordinate>();
     const auto axis = axis_of(member);
     if (!old || !axis) return GameValue::unset();
-    Components parts(std::max(old->place.size(), *axis + 1));
-    std::ranges::copy(old->place, parts.begin());
+    Components parts(std::max(old->parts.size(), *axis + 1));
+    std::ranges::copy(old->parts, parts.begin());
     parts[*axis] = to_f64(value);
     return coordinate(std::move(parts));
 }
@@ -160,7 +160,7 @@ void store_member_of(const Element& element, const std::vector<GameValue>& indic
     if (Object* object = into.get_if<Object>()) return object->set_any_case(name, std::move(value));
     if (from.kind() == Kind::ARRAY && into.is_set())
         c.report(Report::member_set_on_element,
-                 {name, target_name(*element.container), joined(places(indices)), kind_name(into)});
+                 {name, target_name(*element.container), joined(whole_numbers(indices)), kind_name(into)});
     else if (into.is_set())
         c.report(Report::member_set_on_key, {name, target_name(*element.container), joined(indices), kind_name(into)});
 }
@@ -202,7 +202,7 @@ void store_element_of(const Expr& container, const std::vector<GameValue>& indic
     if (Object* object = into.get_if<Object>(); object && indices.size() == 1)
         return object->set_any_case(key_of(indices[0]), std::move(value));
     Array* array = into.get_if<Array>();
-    const std::vector<std::int64_t> at = places(indices);
+    const std::vector<std::int64_t> at = whole_numbers(indices);
     if (!array || array->set(at, std::move(value))) return;
     if (is_variable(container)) return refuse_index(target_name(container), at, array->shape(), c);
     const bool is_field = container.kind == ExprKind::MemberAccess;
@@ -252,7 +252,7 @@ bool grow_element(const Expr& container, const std::vector<GameValue>& indices, 
                   const GameValue& more, ExecContext& c) {
     if (c.stopped() || !is_only_read(container)) return false;
     const GameValue into = container_at(container, c);
-    if (Array* array = into.get_if<Array>()) return array->append_at(places(indices), before, more);
+    if (Array* array = into.get_if<Array>()) return array->append_at(whole_numbers(indices), before, more);
     Object* object = into.get_if<Object>();
     return object && indices.size() == 1 && object->append_any_case(key_of(indices[0]), before, more);
 }
@@ -316,9 +316,9 @@ void define(const Expr& variable, GameValue value, ExecContext& c) {
     }
 }
 
-void bind(const Expr& variable, GameValue value, ExecContext& c) {
+void set_innermost(const Expr& variable, GameValue value, ExecContext& c) {
     if (variable_behind(variable, *c.control.frame)) return assign(variable, std::move(value), c);
-    c.bind(variable.slot, *variable.symbol, std::move(value));
+    c.set_innermost(variable.slot, *variable.symbol, std::move(value));
 }
 
 // ---- for reports ----
@@ -344,7 +344,7 @@ std::string joined(std::span<const GameValue> values) {
     return text;
 }
 
-std::vector<std::int64_t> places(std::span<const GameValue> indices) {
+std::vector<std::int64_t> whole_numbers(std::span<const GameValue> indices) {
     std::vector<std::int64_t> all;
     all.reserve(indices.size());
     for (const GameValue& index : indices) all.push_back(to_i64(index));

@@ -24,7 +24,7 @@ void store_member_of_element(const Expr& place, const std::vector<GameValue>& in
 /// As DIM does: the variable begins anew where the statement stands, whatever lies further out.
 void define(const Expr& variable, GameValue value, ExecContext& context);
 /// As loops do with theirs: always in the innermost frame.
-void bind(const Expr& variable, GameValue value, ExecContext& context);
+void set_innermost(const Expr& variable, GameValue value, ExecContext& context);
 
 /// What parentheses behind a value choose from it: an element, a part of an array or a field. The rest is for reports:
 /// `what` stands before the parentheses, and is `called` if it might as well have been a function's name.
@@ -57,7 +57,7 @@ std::string joined(const std::vector<Number>& numbers) {
     return text;
 }
 /// Elements are chosen by whole numbers; a negative one chooses none.
-std::vector<std::int64_t> places(std::span<const GameValue> indices);
+std::vector<std::int64_t> whole_numbers(std::span<const GameValue> indices);
 void refuse_index(std::string_view array, const std::vector<std::int64_t>& at, const Shape& shape,
                   ExecContext& context);
 

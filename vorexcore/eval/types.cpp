@@ -247,7 +247,7 @@ GameValue default_of(const DeclaredType& type, ExecContext& c) {
     switch (type.kind) {
         case Kinds::FLOAT: return 0.0;
         case Kinds::STRING: return "";
-        case Kinds::MUTATION: return GameValue::make<Mutation>(std::vector<Mutation::Point>());
+        case Kinds::MUTATION: return GameValue::make<Mutation>(std::vector<Point>());
         case Kinds::COORDINATE: return coordinate(0, 0);
         case Kinds::OBJECT: return make_object();
         case Kinds::USER:

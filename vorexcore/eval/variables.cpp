@@ -8,11 +8,9 @@ namespace vorex {
 GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& context) {
     const Mutation& stored = shape.as<Mutation>();
     if (!stored.flag || stored.name != name) return shape;
-    const auto moved = context.program.world->mutation_points(context.program.slot, name);
+    auto moved = context.program.world->mutation_points(context.program.slot, name);
     if (!moved) return shape;
-    std::vector<Mutation::Point> points;
-    for (const auto [x, y] : *moved) points.push_back({x, y});
-    return GameValue::make<Mutation>(std::move(points), stored.name, stored.flag);
+    return GameValue::make<Mutation>(*std::move(moved), stored.name, stored.flag);
 }
 
 }  // namespace vorex

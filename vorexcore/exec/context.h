@@ -214,7 +214,7 @@ public:
             assign_outer(control.slots, slot, name, std::move(value));
     }
     /// Parameters and loop variables: always in the innermost frame.
-    void bind(int slot, Symbol& name, GameValue value) {
+    void set_innermost(int slot, Symbol& name, GameValue value) {
         if (control.slots == control.base.slots && !name.in_base.load(std::memory_order_relaxed))
             name.in_base.store(true, std::memory_order_relaxed);
         control.slots[slot] = std::move(value);

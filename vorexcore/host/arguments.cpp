@@ -36,9 +36,9 @@ std::int32_t to_signed32(const GameValue& value) { return to_number<std::int32_t
 float to_float32(const GameValue& value) { return value.is_number() ? static_cast<float>(value.number()) : 0; }
 std::int32_t to_pixel(double part) { return cut<std::int32_t>(part); }
 
-std::optional<Place> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context) {
+std::optional<Point> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context) {
     if (const auto* given = value.get_if<Coordinate>()) {
-        const Place place{given->place.at(0), given->place.at(1)};
+        const Point place{given->parts.at(0), given->parts.at(1)};
         return fit_floats({place.x, place.y}, statement, context) ? std::optional(place) : std::nullopt;
     }
     context.report(statement, Report::coordinate_expected, {kind_name(value)}, 1);
@@ -47,7 +47,7 @@ std::optional<Place> expect_coordinate(const GameValue& value, std::string_view 
 
 std::optional<Pixel> expect_pixel(const GameValue& value, std::string_view statement, ExecContext& context) {
     if (const auto* given = value.get_if<Coordinate>())
-        return Pixel{to_pixel(given->place.at(0)), to_pixel(given->place.at(1))};
+        return Pixel{to_pixel(given->parts.at(0)), to_pixel(given->parts.at(1))};
     context.report(statement, Report::coordinate_expected, {kind_name(value)});
     return {};
 }

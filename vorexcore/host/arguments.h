@@ -30,7 +30,7 @@ struct PixelRange {
 };
 
 // Each reports under the statement's name what is no such thing, and gives nothing.
-std::optional<Place> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context);
+std::optional<Point> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context);
 std::optional<Pixel> expect_pixel(const GameValue& value, std::string_view statement, ExecContext& context);
 std::optional<PixelRange> expect_range(const GameValue& value, std::string_view statement, ExecContext& context);
 /// An index of the palette, or 0xAARRGGBB after SET PALETTE OFF.

@@ -16,7 +16,7 @@ struct Operand {
 
     Form form = value;
     Name name = Name::none;
-    std::uint32_t place = 0;           // of the expression among the statement's
+    std::uint32_t index = 0;           // of the expression among the statement's
     const Expr* expression = nullptr;  // still to be evaluated; without one, `given` holds
     GameValue given = {};
     std::vector<Operand> parts = {};

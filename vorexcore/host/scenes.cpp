@@ -31,11 +31,9 @@ void restore_palette(const Program& program, const std::vector<Color>& before) {
 
 /// The variable that a polygon is drawn from, "SHIP" or "ROCKS(3)", gets the points that the world has put back.
 void restore_shape(ExecContext& context, const std::string& name) {
-    const auto points = context.program.world->mutation_points(context.program.slot, name);
+    auto points = context.program.world->mutation_points(context.program.slot, name);
     if (!points || is_engine_shape_name(name)) return;
-    std::vector<Mutation::Point> restored;
-    for (const auto [x, y] : *points) restored.push_back({x, y});
-    GameValue shape = GameValue::make<Mutation>(std::move(restored), name, true);
+    GameValue shape = GameValue::make<Mutation>(*std::move(points), name, true);
     const std::size_t bracket = name.find('(');
     if (bracket == name.npos) return context.assign_by_name(name, std::move(shape));
     const GameValue holder = context.read_by_name(name.substr(0, bracket));

@@ -61,12 +61,12 @@ bool Call::is_constant(Name name) const {
 GameValue Call::of(const Operand& operand) {
     if (!operand.expression) return operand.given;
     if (operand.expression->kind <= ExprKind::String) return operand.expression->literal;
-    if (operand.place < evaluated.size() && evaluated[operand.place].is_set()) return evaluated[operand.place];
+    if (operand.index < evaluated.size() && evaluated[operand.index].is_set()) return evaluated[operand.index];
     GameValue value = operand.expression->eval(context);
     if (context.stopped()) throw Abandoned();
-    if (operand.place >= evaluated.size())
-        evaluated.resize(std::max<std::size_t>(operand.place + 1, 8), GameValue::unset());
-    return evaluated[operand.place] = std::move(value);
+    if (operand.index >= evaluated.size())
+        evaluated.resize(std::max<std::size_t>(operand.index + 1, 8), GameValue::unset());
+    return evaluated[operand.index] = std::move(value);
 }
 
 void Call::evaluate_all(std::span<const Operand> some) {
@@ -133,7 +133,7 @@ std::vector<GameValue> Call::list(Name name) {
     }
     GameValue value = of(*operand);
     if (const auto* array = value.get_if<Array>()) return array->elements();
-    if (const auto* place = value.get_if<Coordinate>()) return {place->place.begin(), place->place.end()};
+    if (const auto* place = value.get_if<Coordinate>()) return {place->parts.begin(), place->parts.end()};
     if (const auto* range = value.get_if<Range>()) {
         all.assign(range->start.begin(), range->start.end());
         all.insert(all.end(), range->end.begin(), range->end.end());
@@ -216,13 +216,13 @@ void Call::store(Name name, GameValue value) {
         array->set(to_i64(of(place->parts[0])), std::move(value));
 }
 
-std::optional<Place> Call::point(Name name, std::string_view reporter) {
+std::optional<Point> Call::point(Name name, std::string_view reporter) {
     const Operand* operand = find(name);
     if (!operand) return {};
     const std::span<const Operand> parts = operand->parts;
     if (operand->form == Operand::list && parts.size() > 1) {
         const GameValue x = of(parts[0]), y = of(parts[1]);
-        const Place place{x.is_number() ? x.number() : 0, y.is_number() ? y.number() : 0};
+        const Point place{x.is_number() ? x.number() : 0, y.is_number() ? y.number() : 0};
         return fit_floats({place.x, place.y}, statement.name, context) ? std::optional(place) : std::nullopt;
     }
     return expect_coordinate(of(operand->form == Operand::list && !parts.empty() ? parts[0] : *operand),

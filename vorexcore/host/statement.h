@@ -43,7 +43,7 @@ struct Statement {
 /// the handler there: its placeholder is never stored or sent.
 class Call {
 public:
-    using Evaluated = std::vector<GameValue>;  // what the arguments gave so far, by their place
+    using Evaluated = std::vector<GameValue>;  // what the arguments gave so far, by their index
     Call(ExecContext& context, const Statement& statement, std::span<const Operand> operands, Evaluated& evaluated)
         : context(context), program(context.program), statement(statement), operands(operands), evaluated(evaluated) {}
 
@@ -74,7 +74,7 @@ public:
     void store(Name name, GameValue value);
 
     // These report what is no such thing, under the statement's name or another, and give nothing.
-    std::optional<Place> point(Name name, std::string_view reporter = {});  // a coordinate, or two numbers
+    std::optional<Point> point(Name name, std::string_view reporter = {});  // a coordinate, or two numbers
     std::optional<Pixel> pixel(Name name);
     std::optional<PixelRange> range(Name name);
     std::optional<std::int64_t> color(Name name);

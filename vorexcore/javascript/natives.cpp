@@ -23,7 +23,7 @@ void read_options(Engine& engine, JS::HandleValue given, script::Invocation& cal
     const JS::RootedObject options(engine.js, &given.toObject());
     for_each_field(engine.js, options, call.intake, [&](const std::string& name, JS::HandleValue value) {
         const auto option = call.option(name);
-        call.set(option, option.place ? to_game(engine, value, option.expected, call.intake) : GameValue());
+        call.set(option, option.index ? to_game(engine, value, option.expected, call.intake) : GameValue());
     });
 }
 

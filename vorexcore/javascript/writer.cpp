@@ -100,7 +100,7 @@ Kept to_keep(const Program& program, const GameValue& value, Gives gives) {
     } else if (gives == Gives::shape) {
         const script::ShapePoints& points = value.as<Mutation>().points;
         kept = {{}, std::make_unique<script::OwnShape>(program, points)};
-        kept.bytes += points.size() * sizeof(Mutation::Point);
+        kept.bytes += points.size() * sizeof(Point);
     }
     return kept;
 }

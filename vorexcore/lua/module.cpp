@@ -45,7 +45,7 @@ void for_each_option(lua_State* state, int options, Take take) {
 
 void add_option(lua_State* state, std::string_view name, Invocation& call, LuaCaller& caller) {
     const Invocation::Option option = call.option(name);
-    call.set(option, option.place ? to_game(state, -1, option.expected, call.intake, caller) : GameValue());
+    call.set(option, option.index ? to_game(state, -1, option.expected, call.intake, caller) : GameValue());
 }
 
 /// With all arguments on the stack but the one at `body`.
@@ -200,7 +200,7 @@ void install_module(lua_State* state) {
         lua_setfield(state, -2, entry.name.c_str());
     }
     set_functions(state, {{"call", native<guarded_call>}, {"remote", native<remote>}});
-    for (const auto install : {install_places, install_grids, install_shapes, install_players, install_databases})
+    for (const auto install : {install_coordinates, install_grids, install_shapes, install_players, install_databases})
         install(state);
 
     lua_newtable(state);

@@ -21,7 +21,7 @@ Result<> GraphicsBus::send(GfxCommand command) {
 
 Result<> GraphicsBus::post(GfxCommand command) {
     TRY(open_pending_frame());
-    if (!program.has_slot) forget_places(command);
+    if (!program.has_slot) forget_settings(command);
     note_layers(command);
     if (!command.value.is_any<C::BeginFrame, C::EndFrame>()) ++program.commands_posted;
     return backend->send(std::move(command));
@@ -36,11 +36,11 @@ Result<GfxEvent> GraphicsBus::request(GfxCommand command, const std::stop_token&
 
 // ---- what the screen shows already ----
 
-std::optional<GraphicsBus::Place> GraphicsBus::place_of(const GfxCommand& command) {
+std::optional<GraphicsBus::Setting> GraphicsBus::setting_of(const GfxCommand& command) {
     const auto& value = command.value;
-    const auto layer = [](std::uint8_t number) { return Place{Place::layer, number, {}}; };
-    const auto number = [](std::uint32_t id) { return Place{Place::number, id, {}}; };
-    const auto named = [](std::string name) { return Place{Place::other, 0, std::move(name)}; };
+    const auto layer = [](std::uint8_t number) { return Setting{Setting::layer, number, {}}; };
+    const auto number = [](std::uint32_t id) { return Setting{Setting::number, id, {}}; };
+    const auto named = [](std::string name) { return Setting{Setting::other, 0, std::move(name)}; };
 
     if (auto* set = value.get_if<C::SetLayer>()) return set->clip_clear ? std::nullopt : std::optional(layer(set->id));
     if (auto* set = value.get_if<C::SetScroll>()) return layer(set->layer);
@@ -67,44 +67,44 @@ std::optional<GraphicsBus::Place> GraphicsBus::place_of(const GfxCommand& comman
 }
 
 bool GraphicsBus::repeats(const GfxCommand& command) {
-    const auto place = place_of(command);
-    if (!place) return false;
+    const auto setting = setting_of(command);
+    if (!setting) return false;
     std::lock_guard hold(lock);
-    const auto found = shown.find(*place);
+    const auto found = shown.find(*setting);
     if (found == shown.end()) return false;
     const auto last = found->second.find(command.value.index());
     return last != found->second.end() && last->second == record::to_json(command);
 }
 
-void GraphicsBus::forget_places(const GfxCommand& command) {
+void GraphicsBus::forget_settings(const GfxCommand& command) {
     const auto& value = command.value;
     std::lock_guard hold(lock);
-    const auto forget = [this](Place::Kind kind, std::uint32_t number) { shown.erase({kind, number, {}}); };
+    const auto forget = [this](Setting::Kind kind, std::uint32_t number) { shown.erase({kind, number, {}}); };
 
     if (command.value.is_any<C::CreateWindow, C::CreateTextWindow, C::ResetLayers, C::SceneRestore, C::SetPalette,
                              C::SetColorMode, C::GamepadResetMappings, C::Shutdown>())
         shown.clear();
     else if (auto* free = value.get_if<C::FreeTexture>())
         std::erase_if(shown, [free](const auto& entry) {
-            return entry.first.kind == Place::number ||
-                   (entry.first.kind == Place::other && entry.first.name == free->name);
+            return entry.first.kind == Setting::number ||
+                   (entry.first.kind == Setting::other && entry.first.name == free->name);
         });
     else if (auto* made = value.get_if<C::CreateLayer>())
-        forget(Place::layer, made->id);
+        forget(Setting::layer, made->id);
     else if (auto* freed = value.get_if<C::FreeLayer>())
-        forget(Place::layer, freed->id);
+        forget(Setting::layer, freed->id);
     else if (auto* destroyed = value.get_if<C::DestroyLayer>())
-        forget(Place::layer, destroyed->id);
+        forget(Setting::layer, destroyed->id);
     else if (auto* gone = value.get_if<C::DisableSprite>())
-        forget(Place::number, gone->id);
+        forget(Setting::number, gone->id);
     else if (auto* moved = value.get_if<C::SpriteStateUpdate>())
-        for (const auto& update : moved->updates) forget(Place::number, update.id);
+        for (const auto& update : moved->updates) forget(Setting::number, update.id);
 
-    auto place = place_of(command);
-    if (!place) return;
+    auto setting = setting_of(command);
+    if (!setting) return;
     // Commands about a sprite undo each other, as SHOW does HIDE, so only the last one is known to hold.
-    if (place->kind == Place::number) shown.erase(*place);
-    shown[std::move(*place)][command.value.index()] = record::to_json(command);
+    if (setting->kind == Setting::number) shown.erase(*setting);
+    shown[std::move(*setting)][command.value.index()] = record::to_json(command);
 }
 
 // ---- layers ----

@@ -127,15 +127,15 @@ public:
 
 private:
     /// What a command sets, so that an equal one says nothing new.
-    struct Place {
+    struct Setting {
         enum Kind : std::uint8_t { layer, number, other } kind = other;
         std::uint32_t number_of = 0;
         std::string name;
-        auto operator<=>(const Place&) const = default;
+        auto operator<=>(const Setting&) const = default;
     };
-    static std::optional<Place> place_of(const GfxCommand& command);
+    static std::optional<Setting> setting_of(const GfxCommand& command);
     bool repeats(const GfxCommand& command);
-    void forget_places(const GfxCommand& command);
+    void forget_settings(const GfxCommand& command);
     void note_layers(const GfxCommand& command);
     Result<> post(GfxCommand command);
     Result<> open_pending_frame();
@@ -169,7 +169,7 @@ private:
 
     mutable std::mutex lock;  // guards what follows
     std::optional<std::string> title;
-    std::map<Place, std::map<std::size_t, std::string>> shown;  // what was last sent for each place, by command
+    std::map<Setting, std::map<std::size_t, std::string>> shown;  // what was last sent for each setting, by command
     std::map<std::uint8_t, LayerState> layers;
     std::map<std::uint8_t, std::pair<float, float>> scrolls;
     std::vector<std::pair<decltype(layers), decltype(scrolls)>> scenes;

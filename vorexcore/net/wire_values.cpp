@@ -21,7 +21,7 @@ Result<WireArg> convert(const GameValue& value, Nesting& nesting) {
         case Kind::FLOAT: return WireArg{value.as_float()};
         case Kind::STRING: return WireArg{value.text()};
         case Kind::COORDINATE: {
-            const Components& place = value.as<Coordinate>().place;
+            const Components& place = value.as<Coordinate>().parts;
             return WireArg{CoordPair{place.at(0), place.at(1)}};
         }
         case Kind::MUTATION: {

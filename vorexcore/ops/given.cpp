@@ -31,7 +31,7 @@ Given::Given(std::span<const Operand> operands, std::span<const OpParam> paramet
     for (const Operand& operand : operands) {
         const auto name = static_cast<std::size_t>(operand.name);
         present[name] = true;
-        saying[name] = says_something(parameters[operand.place], operand.given);
+        saying[name] = says_something(parameters[operand.index], operand.given);
     }
 }
 
@@ -66,7 +66,7 @@ bool Given::word(Name name, std::initializer_list<std::string_view> words) const
 
 bool Given::pair(Name name) const {
     const auto* coordinate = value(name).get_if<Coordinate>();
-    return coordinate && coordinate->place.size() == 2;
+    return coordinate && coordinate->parts.size() == 2;
 }
 
 bool Given::empty(Name name) const {

@@ -19,7 +19,7 @@ class Given {
 public:
     using Names = std::initializer_list<Name>;
 
-    /// The `place` of each operand is that of its parameter.
+    /// The `index` of each operand is that of its parameter.
     Given(std::span<const Operand> operands, std::span<const OpParam> parameters, const Program& program);
 
     /// It is given and says something: yes, if it is a yes or no; not nothing, if it holds values or names.

@@ -19,10 +19,10 @@ Result<> check_word(const Signature& signature, const OpParam& parameter, const 
 }  // namespace
 
 void OpArgs::add(GameValue value) {
-    const std::size_t place = next_place++;
+    const std::size_t index = next_index++;
     if (!value.is_set()) return;
-    by_position = next_place;
-    if (place < signature.positional) put(place, std::move(value));
+    by_position = next_index;
+    if (index < signature.positional) put(index, std::move(value));
 }
 
 void OpArgs::set(std::size_t parameter, GameValue value) {
@@ -43,11 +43,11 @@ void OpArgs::put(std::size_t parameter, GameValue&& value) {
     if (operands.empty()) operands.reserve(std::min(signature.parameters.size(), usual_count));
     Operand& added = operands.emplace_back();
     added.name = signature.parameters[parameter].slot;
-    added.place = static_cast<std::uint32_t>(parameter);
+    added.index = static_cast<std::uint32_t>(parameter);
     added.given = std::move(value);
     if (filled >> parameter != 0) {  // a later parameter came first
         const auto last = operands.end() - 1;
-        std::rotate(std::ranges::upper_bound(operands.begin(), last, added.place, {}, &Operand::place), last,
+        std::rotate(std::ranges::upper_bound(operands.begin(), last, added.index, {}, &Operand::index), last,
                     operands.end());
     }
     filled |= std::uint64_t(1) << parameter;
@@ -58,8 +58,8 @@ Result<> OpArgs::check() const {
         return Failure{fmt::format("{}() takes at most {} positional argument{} ({} given)", signature.name,
                                    signature.positional, signature.positional == 1 ? "" : "s", by_position)};
     if (!misnamed.empty()) return Failure{misnamed};
-    for (std::size_t place = 0; place < signature.positional; ++place)
-        if (const OpParam& parameter = signature.parameters[place]; parameter.required && !given(place))
+    for (std::size_t index = 0; index < signature.positional; ++index)
+        if (const OpParam& parameter = signature.parameters[index]; parameter.required && !given(index))
             return Failure{fmt::format("{}() is missing its {:?} argument ({})", signature.name, parameter.name,
                                        op_kind_text(parameter.kind))};
     for (const Operand& operand : operands) {

@@ -1,4 +1,4 @@
-// The binder: the values of one call, matched to the parameters of an operation or a behaviour command.
+// The values of one call, matched to the parameters of an operation or a behaviour command.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -19,7 +19,7 @@ public:
 
     /// The next value by position.
     void add(GameValue value);
-    /// A value by name, for a caller that has found the place of that name in `signature.parameters` before.
+    /// A value by name, for a caller that has found the index of that name in `signature.parameters` before.
     void set(std::size_t parameter, GameValue value);
     /// The same, searching for the name, which may be one that there isn't.
     void set_named(std::string_view name, GameValue value);
@@ -29,10 +29,10 @@ public:
     Result<> check() const;
 
     bool given(std::size_t parameter) const { return filled >> parameter & 1; }
-    const OpParam& parameter_of(const Operand& operand) const { return signature.parameters[operand.place]; }
+    const OpParam& parameter_of(const Operand& operand) const { return signature.parameters[operand.index]; }
 
     const Signature& signature;
-    /// What was given, as a statement reads it, in the order of the parameters. The `place` of each is that of its
+    /// What was given, as a statement reads it, in the order of the parameters. The `index` of each is that of its
     /// parameter.
     std::vector<Operand> operands;
 
@@ -40,7 +40,7 @@ private:
     void put(std::size_t parameter, GameValue&& value);
 
     std::uint64_t filled = 0;  // a bit for each parameter
-    std::size_t next_place = 0;
+    std::size_t next_index = 0;
     std::size_t by_position = 0;  // up to the last that is set
     std::string misnamed;         // what is wrong with the first name that can't be used
 };

@@ -46,17 +46,17 @@ private:
             if (!value.is_set() || std::ranges::count(operand.parts, field->slot, &Operand::name) > 0) continue;
             Operand& part = operand.parts.emplace_back();
             part.name = field->slot;
-            part.place = static_cast<std::uint32_t>(field - spec.fields.begin());
+            part.index = static_cast<std::uint32_t>(field - spec.fields.begin());
             part.given = std::move(value);
         }
         operand.form = Operand::record;
         operand.given = {};
-        std::ranges::sort(operand.parts, {}, &Operand::place);
+        std::ranges::sort(operand.parts, {}, &Operand::index);
 
         // A field that takes a list of records has a refusal for what is no list.
         TRY(Given(operand.parts, spec.fields, program).passes(spec.refusals, operation));
         for (Operand& part : operand.parts)
-            if (const OpParam& field = spec.fields[part.place]; field.record) TRY(read(part, field));
+            if (const OpParam& field = spec.fields[part.index]; field.record) TRY(read(part, field));
         return {};
     }
 

@@ -58,7 +58,7 @@ struct Signature {
 
     std::span<const OpParam> positional_parameters() const { return parameters.first(positional); }
     std::span<const OpParam> options() const { return parameters.subspan(positional); }
-    /// The place in `parameters` of exactly that name. It searches: ask once, not at every call.
+    /// The index in `parameters` of exactly that name. It searches: ask once, not at every call.
     std::optional<std::size_t> find(std::string_view parameter) const;
 };
 

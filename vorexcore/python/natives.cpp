@@ -32,7 +32,7 @@ PyObject* invoke(PythonCaller& caller, const Entry& entry, PyObject* const* argu
     for (Py_ssize_t i = 0; i < positional && !call.intake.failed(); ++i) call.add(read(arguments[i], call.expected()));
     for (Py_ssize_t i = 0; names && i < PyTuple_GET_SIZE(names) && !call.intake.failed(); ++i) {
         const auto option = call.option(text_of(PyTuple_GET_ITEM(names, i)).value_or("?"));
-        call.set(option, option.place ? read(arguments[positional + i], option.expected) : GameValue());
+        call.set(option, option.index ? read(arguments[positional + i], option.expected) : GameValue());
     }
     if (call.intake.failed() && !call.intake.refusal) return nullptr;
     return to_python(call.run(), entry.gives, caller.interpreter);

@@ -1,4 +1,5 @@
-// What scripts have in place of BASIC's blocks and loops. Each helper is a row, bound and checked like an operation.
+// What scripts have in place of BASIC's blocks and loops. Each helper is a row, whose arguments are matched and checked
+// like an operation's.
 #pragma once
 #include <optional>
 #include <span>

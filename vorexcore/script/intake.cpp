@@ -72,8 +72,8 @@ GameValue Intake::range(const GameValue& start, const GameValue& end) {
     if (start.is_number() && end.is_number())
         return GameValue::make<Range>(Components{start.number()}, Components{end.number()});
     const auto *from = start.get_if<Coordinate>(), *to = end.get_if<Coordinate>();
-    if (from && to && from->place.size() == to->place.size() && from->place.size() > 0)
-        return GameValue::make<Range>(from->place, to->place);
+    if (from && to && from->parts.size() == to->parts.size() && from->parts.size() > 0)
+        return GameValue::make<Range>(from->parts, to->parts);
     return refuse(Refusal::type, "a range is two numbers, or two coordinates of the same size");
 }
 
@@ -138,7 +138,7 @@ GameValue Intake::List::as_point_or_vector() const {
     }
     if (expected.kind == ParamKind::Vector && elements.size() == 2) {
         const auto *from = elements[0].get_if<Coordinate>(), *to = elements[1].get_if<Coordinate>();
-        if (from && to && from->place.size() == to->place.size()) return GameValue::make<Range>(from->place, to->place);
+        if (from && to && from->parts.size() == to->parts.size()) return GameValue::make<Range>(from->parts, to->parts);
     }
     return GameValue::unset();
 }

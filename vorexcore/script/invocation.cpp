@@ -24,8 +24,8 @@ Invocation::Invocation(Caller& caller, const Entry& entry)
 
 // ---- arguments ----
 
-Expected Invocation::expected_at(std::size_t place) const {
-    const ops::OpParam& parameter = entry.signature->parameters[place];
+Expected Invocation::expected_at(std::size_t index) const {
+    const ops::OpParam& parameter = entry.signature->parameters[index];
     Expected expected{parameter.kind, Expected::plain, &parameter};
     if (parameter.slot == Name::args) expected.form = Expected::separate;
     // A helper's `reads` is about its values of any kind.
@@ -58,19 +58,19 @@ std::span<const GameValue> Invocation::unnamed() const {
 
 Invocation::Option Invocation::option(std::string_view name) const {
     if (!entry.signature) return {name};
-    auto place = entry.signature->find(name);
-    if (!place)
-        place = name.ends_with('_') ? entry.signature->find(name.substr(0, name.size() - 1))
+    auto index = entry.signature->find(name);
+    if (!index)
+        index = name.ends_with('_') ? entry.signature->find(name.substr(0, name.size() - 1))
                                     : entry.signature->find(std::string(name) + '_');
-    return {name, place, place ? expected_at(*place) : Expected{}};
+    return {name, index, index ? expected_at(*index) : Expected{}};
 }
 
 void Invocation::set(const Option& option, GameValue value) {
     if (!named)
         intake.refuse(Refusal::type, fmt::format("{}() takes its arguments by position",
                                                  entry.builtin ? script_key(entry.builtin->name) : entry.name));
-    else if (option.place)
-        named->set(*option.place, std::move(value));
+    else if (option.index)
+        named->set(*option.index, std::move(value));
     else
         named->set_named(option.name, std::move(value));
 }

@@ -37,7 +37,7 @@ public:
 
     struct Option {
         std::string_view name;
-        std::optional<std::size_t> place;  // none: there is no such thing, which `run` will say
+        std::optional<std::size_t> index;  // none: there is no such thing, which `run` will say
         Expected expected = {};
     };
     /// A `_` at the end of the name never matters. It searches; what it finds holds for every call of this entry.
@@ -51,7 +51,7 @@ public:
     Intake intake;
 
 private:
-    Expected expected_at(std::size_t place) const;
+    Expected expected_at(std::size_t index) const;
     std::span<const GameValue> unnamed() const;
     Answer run_builtin();
     Answer run_operation();

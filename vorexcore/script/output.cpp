@@ -24,7 +24,7 @@ public:
             case Kind::FLOAT: return writer.number(value.as_float());
             case Kind::STRING: return count(value.text().size() / sizeof(GameValue)) && writer.text(value.text());
             case Kind::COORDINATE:
-                return count(value.as<Coordinate>().place.size()) && writer.coordinate(value.as<Coordinate>().place);
+                return count(value.as<Coordinate>().parts.size()) && writer.coordinate(value.as<Coordinate>().parts);
             case Kind::RANGE: return count(value.as<Range>().start.size()) && writer.range(value.as<Range>());
             case Kind::MUTATION: return count(value.as<Mutation>().points.size()) && writer.shape(value.as<Mutation>());
             case Kind::ARRAY: return write_array(value.as<Array>(), depth);

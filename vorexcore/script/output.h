@@ -28,7 +28,7 @@ public:
     virtual bool record() = 0;
 
     // Each pops a value into the list or the record beneath it. Elements come in their order, counted from 0.
-    virtual bool element(std::size_t place) = 0;
+    virtual bool element(std::size_t index) = 0;
     virtual bool field(std::string_view key) = 0;
 
 protected:

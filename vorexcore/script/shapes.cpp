@@ -10,19 +10,13 @@
 namespace vorex::script {
 namespace {
 
-std::optional<Mutation::Point> point_of(const GameValue& value) {
-    if (const auto* given = value.get_if<Coordinate>(); given && given->place.size() == 2)
-        return Mutation::Point{given->place[0], given->place[1]};
+std::optional<Point> point_of(const GameValue& value) {
+    if (const auto* given = value.get_if<Coordinate>(); given && given->parts.size() == 2)
+        return Point{given->parts[0], given->parts[1]};
     if (const auto* list = value.get_if<Array>(); list && list->size() == 2)
         if (const GameValue x = list->get(0), y = list->get(1); x.is_number() && y.is_number())
-            return Mutation::Point{x.number(), y.number()};
+            return Point{x.number(), y.number()};
     return {};
-}
-
-SpriteWorld::Points places_of(const ShapePoints& points) {
-    SpriteWorld::Points places;
-    for (const auto [x, y] : points) places.push_back({x, y});
-    return places;
 }
 
 }  // namespace
@@ -41,21 +35,16 @@ Result<ShapePoints> shape_points(const GameValue& value) {
 }
 
 OwnShape::OwnShape(const Program& program, const ShapePoints& points)
-    : world(program.world), slot(program.slot), name(world->new_mutation(slot, places_of(points))) {}
+    : world(program.world), slot(program.slot), name(world->new_mutation(slot, points)) {}
 
 OwnShape::~OwnShape() { world->release_mutation(slot, name); }
 
-ShapePoints OwnShape::points() const {
-    ShapePoints points;
-    if (const auto places = world->mutation_points(slot, name))
-        for (const auto [x, y] : *places) points.push_back({x, y});
-    return points;
-}
+ShapePoints OwnShape::points() const { return world->mutation_points(slot, name).value_or(ShapePoints()); }
 
 GameValue OwnShape::value() const { return GameValue::make<Mutation>(points(), name, true); }
 
 Answer OwnShape::assign(const ShapePoints& given) {
-    if (world->set_mutation_points(slot, name, places_of(given))) return {};
+    if (world->set_mutation_points(slot, name, given)) return {};
     return Refusal{Refusal::value,
                    fmt::format("this shape is bound or driven by a behavior, so it keeps its {} points (given {})",
                                points().size(), given.size())};

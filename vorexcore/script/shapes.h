@@ -11,7 +11,7 @@
 
 namespace vorex::script {
 
-using ShapePoints = std::vector<Mutation::Point>;
+using ShapePoints = std::vector<Point>;
 
 /// From a list of points, or another shape.
 Result<ShapePoints> shape_points(const GameValue& value);

@@ -34,7 +34,7 @@ GameValue repeat(const std::string& text, const GameValue& times) {
 
 template <class Change>
 GameValue each_part(const GameValue& of, Change change) {
-    Components place = of.as<Coordinate>().place;
+    Components place = of.as<Coordinate>().parts;
     for (double& part : place) part = change(part);
     return coordinate(std::move(place));
 }
@@ -46,14 +46,13 @@ GameValue add_slowly(const GameValue& left, const GameValue& right) {
     if (left.is_text()) return right.is_text() ? join(left.text(), right.text()) : join(left.text(), display(right));
     if (left.kind() == right.kind() && left.kind() == Kind::MUTATION) {
         const auto &first = left.as<Mutation>(), &second = right.as<Mutation>();
-        if (first.points.size() + second.points.size() > MAX_TEXT_BYTES / sizeof(Mutation::Point))
-            return GameValue::unset();
+        if (first.points.size() + second.points.size() > MAX_TEXT_BYTES / sizeof(Point)) return GameValue::unset();
         auto points = first.points;
         points.insert(points.end(), second.points.begin(), second.points.end());
         return GameValue::make<Mutation>(std::move(points), first.name, first.flag);
     }
     if (left.kind() == right.kind() && left.kind() == Kind::COORDINATE)
-        return coordinate(left.as<Coordinate>().place + right.as<Coordinate>().place);
+        return coordinate(left.as<Coordinate>().parts + right.as<Coordinate>().parts);
     if (right.is_text()) return join(display(left), right.text());
     return to_f64(left) + to_f64(right);
 }
@@ -61,7 +60,7 @@ GameValue add_slowly(const GameValue& left, const GameValue& right) {
 GameValue subtract_slowly(const GameValue& left, const GameValue& right) {
     if (both_integers(left, right)) return wrapped(bits(left) - bits(right));
     if (left.kind() == right.kind() && left.kind() == Kind::COORDINATE)
-        return coordinate(left.as<Coordinate>().place - right.as<Coordinate>().place);
+        return coordinate(left.as<Coordinate>().parts - right.as<Coordinate>().parts);
     return to_f64(left) - to_f64(right);
 }
 

@@ -42,7 +42,7 @@ private:
             case Kind::RANGE:
                 return left.as<Range>().start == right.as<Range>().start &&
                        left.as<Range>().end == right.as<Range>().end;
-            case Kind::COORDINATE: return left.as<Coordinate>().place == right.as<Coordinate>().place;
+            case Kind::COORDINATE: return left.as<Coordinate>().parts == right.as<Coordinate>().parts;
             case Kind::MUTATION: {
                 const auto &one = left.as<Mutation>(), &other = right.as<Mutation>();
                 return one.flag == other.flag && one.points == other.points && one.name == other.name;

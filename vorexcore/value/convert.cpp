@@ -26,7 +26,7 @@ public:
             case Kind::FLOAT: number(value.as_float()); break;
             case Kind::COORDINATE:
                 open('[');
-                for (const double part : value.as<Coordinate>().place) number(part), out += ',';
+                for (const double part : value.as<Coordinate>().parts) number(part), out += ',';
                 close(']');
                 break;
             case Kind::ARRAY: array(value.as<Array>()); break;
@@ -120,7 +120,7 @@ public:
             case Kind::FLOAT: return number(value.as_float());
             case Kind::COORDINATE: {
                 std::vector<Tree> parts;
-                for (const double part : value.as<Coordinate>().place) parts.push_back(number(part));
+                for (const double part : value.as<Coordinate>().parts) parts.push_back(number(part));
                 return {std::move(parts)};
             }
             case Kind::ARRAY: {
@@ -231,7 +231,7 @@ struct FromSignal {
         return make_object(std::move(fields));
     }
     GameValue operator()(const SignalCoordsProto& list) const {
-        std::vector<Mutation::Point> points;
+        std::vector<Point> points;
         for (const Coord2DProto& point : list.coords) points.push_back({point.x, point.y});
         return GameValue::make<Mutation>(std::move(points));
     }

@@ -63,14 +63,13 @@ public:
             }
             case Kind::COORDINATE:
                 out += '(';
-                list(value.as<Coordinate>().place, ", ", [&](double part) { append_float(out, part); });
+                list(value.as<Coordinate>().parts, ", ", [&](double part) { append_float(out, part); });
                 out += ')';
                 break;
             case Kind::MUTATION:
                 out += "Mutation[";
-                list(value.as<Mutation>().points, ", ", [&](const Mutation::Point& point) {
-                    out += '(' + number_text(point.x) + ',' + number_text(point.y) + ')';
-                });
+                list(value.as<Mutation>().points, ", ",
+                     [&](const Point& point) { out += '(' + number_text(point.x) + ',' + number_text(point.y) + ')'; });
                 out += ']';
                 break;
             case Kind::ARRAY: array(value.as<Array>()); break;

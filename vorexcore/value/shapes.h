@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "vorexcore/value/point.h"
 #include "vorexcore/value/value.h"
 
 namespace vorex {
@@ -42,8 +43,8 @@ double length(const Components& place);
 
 struct Coordinate : Counted {
     static constexpr Kind KIND = Kind::COORDINATE;
-    explicit Coordinate(Components place) : place(std::move(place)) {}
-    const Components place;
+    explicit Coordinate(Components parts) : parts(std::move(parts)) {}
+    const Components parts;
 };
 
 struct Range : Counted {
@@ -56,10 +57,6 @@ struct Range : Counted {
 /// A list of points that a map or a sprite follows.
 struct Mutation : Counted {
     static constexpr Kind KIND = Kind::MUTATION;
-    struct Point {
-        double x = 0, y = 0;
-        bool operator==(const Point&) const = default;
-    };
     explicit Mutation(std::vector<Point> points, std::optional<std::string> name = {}, std::uint8_t flag = 0)
         : points(std::move(points)), name(std::move(name)), flag(flag) {}
     const std::vector<Point> points;
@@ -68,6 +65,6 @@ struct Mutation : Counted {
 };
 
 inline GameValue coordinate(double x, double y) { return GameValue::make<Coordinate>(Components{x, y}); }
-inline GameValue coordinate(Components place) { return GameValue::make<Coordinate>(std::move(place)); }
+inline GameValue coordinate(Components parts) { return GameValue::make<Coordinate>(std::move(parts)); }
 
 }  // namespace vorex

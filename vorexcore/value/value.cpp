@@ -40,7 +40,7 @@ std::size_t size_of(const GameValue& value) {
         case Kind::ARRAY: return value.as<Array>().size();
         case Kind::OBJECT: return value.as<Object>().size();
         case Kind::MUTATION: return value.as<Mutation>().points.size();
-        case Kind::COORDINATE: return value.as<Coordinate>().place.size();
+        case Kind::COORDINATE: return value.as<Coordinate>().parts.size();
         default: return 0;
     }
 }
@@ -74,7 +74,7 @@ double to_f64_slowly(const GameValue& value) {
     switch (value.kind()) {
         case Kind::STRING: return parse_float(value.text()).value_or(0);
         case Kind::INTEGER: return static_cast<double>(value.as_integer());
-        case Kind::COORDINATE: return length(value.as<Coordinate>().place);
+        case Kind::COORDINATE: return length(value.as<Coordinate>().parts);
         default: return static_cast<double>(size_of(value));
     }
 }
@@ -136,7 +136,7 @@ std::optional<double> non_finite_part(const GameValue& value) {
     };
     switch (value.kind()) {
         case Kind::FLOAT: return std::isfinite(value.as_float()) ? std::nullopt : std::optional(value.as_float());
-        case Kind::COORDINATE: return among(value.as<Coordinate>().place);
+        case Kind::COORDINATE: return among(value.as<Coordinate>().parts);
         case Kind::RANGE: {
             const auto start = among(value.as<Range>().start);
             return start ? start : among(value.as<Range>().end);

@@ -50,7 +50,7 @@ public:
         if (const auto* mutation = value.get_if<Mutation>())
             return "Mutation[" +
                    joined(mutation->points,
-                          [](const Mutation::Point& point) {
+                          [](const Point& point) {
                               return '(' + plain_text(point.x) + ", " + plain_text(point.y) + ')';
                           }) +
                    ']';

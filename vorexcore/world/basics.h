@@ -6,16 +6,13 @@
 #include <string>
 #include <string_view>
 
+#include "vorexcore/value/point.h"
+
 namespace vorex {
 
 using SpriteId = std::uint32_t;
 /// The slot of a program: 0 is the host's, all others are players'.
 using ProgramSlot = std::uint8_t;
-
-struct Place {
-    double x = 0, y = 0;
-    bool operator==(const Place&) const = default;
-};
 
 /// A box with x1 ≤ x2 and y1 ≤ y2.
 struct CollisionBox {

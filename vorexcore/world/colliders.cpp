@@ -8,10 +8,10 @@ namespace {
 
 /// All that lies inside a ring of points or within `reach` of it. A circle is a ring of one point.
 struct Collider {
-    std::vector<Place> ring;
+    std::vector<Point> ring;
     double reach = 0;
 
-    Place after(std::size_t i) const { return ring[(i + 1) % ring.size()]; }
+    Point after(std::size_t i) const { return ring[(i + 1) % ring.size()]; }
 };
 
 Collider collider_of(const Sprite& sprite) {
@@ -24,25 +24,25 @@ Collider collider_of(const Sprite& sprite) {
     return {{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}};
 }
 
-double distance_to_line(Place point, Place from, Place to) {
-    const Place way{to.x - from.x, to.y - from.y}, off{point.x - from.x, point.y - from.y};
+double distance_to_line(Point point, Point from, Point to) {
+    const Point way{to.x - from.x, to.y - from.y}, off{point.x - from.x, point.y - from.y};
     const double squared = way.x * way.x + way.y * way.y;
     const double along = squared > 0 ? std::clamp((off.x * way.x + off.y * way.y) / squared, 0.0, 1.0) : 0;
     return std::hypot(off.x - along * way.x, off.y - along * way.y);
 }
 
 /// Whether two points lie on different sides of the line through two others.
-bool apart(Place a, Place b, Place from, Place to) {
-    const auto side = [&](Place point) {
+bool apart(Point a, Point b, Point from, Point to) {
+    const auto side = [&](Point point) {
         return (to.x - from.x) * (point.y - from.y) - (to.y - from.y) * (point.x - from.x);
     };
     return side(a) * side(b) < 0;
 }
 
-bool encloses(const Collider& collider, Place point) {
+bool encloses(const Collider& collider, Point point) {
     bool inside = false;
     for (std::size_t i = 0; i < collider.ring.size(); ++i) {
-        const Place from = collider.ring[i], to = collider.after(i);
+        const Point from = collider.ring[i], to = collider.after(i);
         if ((from.y > point.y) != (to.y > point.y) &&
             point.x < from.x + (point.y - from.y) / (to.y - from.y) * (to.x - from.x))
             inside = !inside;
@@ -59,7 +59,7 @@ bool colliders_meet(const Sprite& first, const Sprite& second, double within) {
     const double reach = a.reach + b.reach + within;
     for (std::size_t i = 0; i < a.ring.size(); ++i)
         for (std::size_t k = 0; k < b.ring.size(); ++k) {
-            const Place p = a.ring[i], q = a.after(i), r = b.ring[k], s = b.after(k);
+            const Point p = a.ring[i], q = a.after(i), r = b.ring[k], s = b.after(k);
             if (apart(p, q, r, s) && apart(r, s, p, q)) return true;
             if (std::min(distance_to_line(p, r, s), distance_to_line(r, p, q)) <= reach) return true;
         }

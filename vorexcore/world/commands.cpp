@@ -1,4 +1,4 @@
-// Behaviour commands become running ones: parameters are bound and numbers drawn.
+// Behaviour commands become running ones: parameters get their values and numbers are drawn.
 #include <algorithm>
 
 #include "vorexcore/value/letters.h"
@@ -11,7 +11,7 @@ namespace {
 using Cmd = BehaviorCmd;
 
 /// The values of one attachment: the behaviour's defaults with the given ones laid over them.
-struct Binding {
+struct Parameters {
     const BehaviorParams &given, &defaults;
 
     template <class Case>
@@ -45,13 +45,13 @@ struct Binding {
         const std::string& text = own ? own->value : parameter.default_;
         return in_capitals ? upper_case(text) : text;
     }
-    struct Point {
+    struct SpacePoint {
         Vector at;
         bool has_z;
     };
-    Point point(const CoordValue& value) const {
+    SpacePoint point(const CoordValue& value) const {
         const auto make = [](double x, double y, std::optional<double> z) {
-            return Point{{x, y, z.value_or(0)}, bool(z)};
+            return SpacePoint{{x, y, z.value_or(0)}, bool(z)};
         };
         if (auto* parts = value.value.get_if<CoordValue::Components>()) {
             const double x = number(parts->x), y = number(parts->y);
@@ -79,7 +79,7 @@ RunningCommand boxed(Kind command) {
 
 /// Makes the running form of each command. `images` gives ANIMATE what the command itself doesn't hold.
 struct Starter {
-    const Binding& values;
+    const Parameters& values;
     const SpriteWorld::World& world;
 
     RunningCommand operator()(const Cmd::Animate& from) const {
@@ -126,7 +126,7 @@ struct Starter {
         for (const auto& [x, y] : from.points) path.points.push_back({x, y});
         double length = 0;
         for (std::size_t i = 0; i < path.points.size() + path.loop; ++i) {
-            const Place at = path.points[i % path.points.size()], before = path.points[i ? i - 1 : 0];
+            const Point at = path.points[i % path.points.size()], before = path.points[i ? i - 1 : 0];
             path.lengths.push_back(length += std::hypot(at.x - before.x, at.y - before.y));
         }
         path.elevations.resize(from.elevations.empty() ? 0 : path.points.size());
@@ -155,7 +155,7 @@ struct Starter {
             {}};
         if (from.origin) {
             const Vector at = values.point(*from.origin).at;
-            rotate.origin = Place{at.x, at.y};
+            rotate.origin = Point{at.x, at.y};
         }
         return boxed(std::move(rotate));
     }
@@ -259,15 +259,15 @@ struct Ends {
 
 std::vector<RunningCommand> start_commands(const SpriteWorld::World& world, const BehaviorDefinition& behavior,
                                            const BehaviorParams& given) {
-    const Binding binding{given, behavior.defaults};
+    const Parameters parameters{given, behavior.defaults};
     std::vector<RunningCommand> commands;
     for (const BehaviorCmd& command : behavior.commands)
-        commands.push_back(command.value.visit(Starter{binding, world}));
+        commands.push_back(command.value.visit(Starter{parameters, world}));
     return commands;
 }
 
 std::string bound_text(const TextValue& text, const BehaviorDefinition& behavior, const BehaviorParams& given) {
-    return Binding{given, behavior.defaults}.text(text);
+    return Parameters{given, behavior.defaults}.text(text);
 }
 
 RunningCommand::End RunningCommand::end() const { return std::visit(Ends{}, command); }

@@ -4,17 +4,17 @@
 namespace vorex {
 namespace {
 
-using Joints = std::vector<Place>;
+using Joints = std::vector<Point>;
 
-double cross(Place a, Place b) { return a.x * b.y - a.y * b.x; }
-Place from_to(Place a, Place b) { return {b.x - a.x, b.y - a.y}; }
-double length(Place a) { return std::hypot(a.x, a.y); }
-double angle(Place a) { return std::atan2(a.y, a.x) * 180 / M_PI; }
-Place on_ray(Place from, Place towards, double distance) {
-    const Place way = from_to(from, towards);
+double cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
+Point from_to(Point a, Point b) { return {b.x - a.x, b.y - a.y}; }
+double length(Point a) { return std::hypot(a.x, a.y); }
+double angle(Point a) { return std::atan2(a.y, a.x) * 180 / M_PI; }
+Point on_ray(Point from, Point towards, double distance) {
+    const Point way = from_to(from, towards);
     const double whole = length(way);
-    return whole > 0 ? Place{from.x + way.x * distance / whole, from.y + way.y * distance / whole}
-                     : Place{from.x + distance, from.y};
+    return whole > 0 ? Point{from.x + way.x * distance / whole, from.y + way.y * distance / whole}
+                     : Point{from.x + distance, from.y};
 }
 
 /// Above 0 when the joints turn clockwise from the top to the tip.
@@ -25,29 +25,29 @@ double bend_side(const Joints& joints) {
     return area;
 }
 
-void stretch(Joints& joints, const std::vector<double>& lengths, Place target) {
+void stretch(Joints& joints, const std::vector<double>& lengths, Point target) {
     double along = 0;
-    const Place top = joints[0];
+    const Point top = joints[0];
     for (std::size_t i = 0; i < lengths.size(); ++i) joints[i + 1] = on_ray(top, target, along += lengths[i]);
 }
 
-void bend_two(Joints& joints, const std::vector<double>& lengths, Place target, double side) {
+void bend_two(Joints& joints, const std::vector<double>& lengths, Point target, double side) {
     const double a = lengths[0], b = lengths[1];
     const double d = std::max(length(from_to(joints[0], target)), std::abs(a - b));
     const double cosine = a > 0 && d > 0 ? std::clamp((a * a + d * d - b * b) / (2 * a * d), -1., 1.) : 0;
-    const Place elbow = turned({a, 0}, angle(from_to(joints[0], target)) - side * std::acos(cosine) * 180 / M_PI);
+    const Point elbow = turned({a, 0}, angle(from_to(joints[0], target)) - side * std::acos(cosine) * 180 / M_PI);
     joints[1] = {joints[0].x + elbow.x, joints[0].y + elbow.y};
     joints[2] = on_ray(joints[0], target, d);
 }
 
 /// Each joint is moved onto its length from its neighbour, from the tip to the top and back.
-void bend_many(Joints& joints, const std::vector<double>& lengths, Place target, double side, std::uint32_t passes) {
-    const Place top = joints[0];
+void bend_many(Joints& joints, const std::vector<double>& lengths, Point target, double side, std::uint32_t passes) {
+    const Point top = joints[0];
     const std::size_t last = lengths.size();
     double whole = 0;
     for (const double one : lengths) whole += one;
     if (std::abs(bend_side(joints)) < equal_within * whole) {  // a straight chain would stay straight
-        const Place across = turned(on_ray({}, from_to(top, joints[last]), whole / 100), -90 * side);
+        const Point across = turned(on_ray({}, from_to(top, joints[last]), whole / 100), -90 * side);
         for (std::size_t i = 1; i < last; ++i) joints[i] = {joints[i].x + across.x, joints[i].y + across.y};
     }
     passes = std::min(passes, 1000u);  // a target too near is never reached
@@ -60,7 +60,7 @@ void bend_many(Joints& joints, const std::vector<double>& lengths, Place target,
     if (bend_side(joints) * side >= 0) return;
     const double line = angle(from_to(top, joints[last]));
     for (std::size_t i = 1; i < last; ++i) {
-        const Place flat = turned(from_to(top, joints[i]), -line), mirrored = turned({flat.x, -flat.y}, line);
+        const Point flat = turned(from_to(top, joints[i]), -line), mirrored = turned({flat.x, -flat.y}, line);
         joints[i] = {top.x + mirrored.x, top.y + mirrored.y};
     }
 }
@@ -72,8 +72,8 @@ void SpriteWorld::World::pin_and_limit(Sprite& sprite) {
     if (state.pin) {
         const Transform at = transform(sprite);
         const auto& [target, settings] = *state.pin;
-        const Place pull{(target.x - at.x) * settings.mix, (target.y - at.y) * settings.mix};
-        const Place own = to_own(sprite, {at.x + pull.x, at.y + pull.y});
+        const Point pull{(target.x - at.x) * settings.mix, (target.y - at.y) * settings.mix};
+        const Point own = to_own(sprite, {at.x + pull.x, at.y + pull.y});
         sprite.pulled = length(pull) > equal_within;
         state.x = own.x;
         state.y = own.y;

@@ -272,8 +272,8 @@ std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string
     reach.*side_of(own) += own == Edge::TOP || own == Edge::LEFT ? -touching_within : touching_within;
     const auto against = [&](const std::string& tag_there, double at_side) {
         const Transform at = transform(*sprite);
-        const Place origin = sprite->origin();
-        Place snap{at.x - origin.x * sprite->frame_size.x * sprite->state.scale_x,
+        const Point origin = sprite->origin();
+        Point snap{at.x - origin.x * sprite->frame_size.x * sprite->state.scale_x,
                    at.y - origin.y * sprite->frame_size.y * sprite->state.scale_y};
         (upright ? snap.y : snap.x) += at_side - box.*side_of(own);
         return Touch{tag_there, snap};

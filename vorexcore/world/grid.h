@@ -46,7 +46,7 @@ public:
         thing.in_grid.area = area;
         const double width = area.x2 - area.x1, height = area.y2 - area.y1;
         const std::uint8_t level = level_of(std::max(width, height));
-        Place& reach = levels[level].reach;
+        Point& reach = levels[level].reach;
         reach = {std::max(reach.x, width), std::max(reach.y, height)};
         const GridCell cell{cell_of(area.x1, level), cell_of(area.y1, level), level};
         if (cell == thing.in_grid.cell) return;
@@ -145,7 +145,7 @@ private:
     };
     struct Level {
         std::size_t things = 0;
-        Place reach;  // the largest width and height among them so far
+        Point reach;  // the largest width and height among them so far
     };
     struct Move {
         Thing* thing;
@@ -171,7 +171,7 @@ private:
         return cell > 0 ? std::int32_t(std::min(cell, 2 * far)) : 0;
     }
     Cells cells_near(const CollisionBox& box, std::uint8_t level) const {
-        const Place reach = levels[level].reach;
+        const Point reach = levels[level].reach;
         return {{cell_of(box.x1 - reach.x, level), cell_of(box.y1 - reach.y, level), level},
                 {cell_of(box.x2, level), cell_of(box.y2, level), level}};
     }

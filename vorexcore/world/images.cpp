@@ -65,7 +65,7 @@ void SpriteWorld::World::know_frame_size(Sprite& sprite) {
     }
     const Image* found = find_image(sprite.image());
     const bool known = found && found->info.width && found->info.height;
-    sprite.frame_size = known ? Place{double(found->info.width), double(found->info.height)} : Place{32, 32};
+    sprite.frame_size = known ? Point{double(found->info.width), double(found->info.height)} : Point{32, 32};
 }
 
 SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& name,

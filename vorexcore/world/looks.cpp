@@ -148,7 +148,7 @@ void SpriteWorld::World::cover(Sprite& sprite) {
     }
     if (!covers && !sprite.cover) return;
     const auto look = [](const Sprite& of) {
-        const Place origin = of.origin();
+        const Point origin = of.origin();
         return std::tuple(of.image(), of.frame(), origin.x, origin.y, of.cover && of.cover->blinked_out);
     };
     const auto before = look(sprite);

@@ -67,10 +67,10 @@ Vector velocity(Sprite& sprite) {
         if (v != wanted) momentum = v - steady;
         return v;
     };
-    const auto cap = [](const std::optional<Place>& caps, double Place::*part) {
+    const auto cap = [](const std::optional<Point>& caps, double Point::*part) {
         return caps ? std::optional(std::abs((*caps).*part)) : std::nullopt;
     };
-    const auto pushed = [&](double acceleration, double Place::*part) {
+    const auto pushed = [&](double acceleration, double Point::*part) {
         const auto most = cap(state.max_acceleration, part);
         return most ? cut(acceleration, *most) : acceleration;
     };
@@ -81,18 +81,18 @@ Vector velocity(Sprite& sprite) {
         momentum.x += speeds.impulse.x;  // it counts from the next step on
         momentum.y += speeds.impulse.y;
         // A game that sets the velocity it has read, tick after tick, would never see its sprite fall.
-        const auto passed_over = [&](double speed, double acceleration, double Place::*part) {
+        const auto passed_over = [&](double speed, double acceleration, double Point::*part) {
             const double wanted = speed + pushed(acceleration, part);
             const auto most = cap(state.max_velocity, part);
             return (most ? cut(wanted, std::max(*most, std::abs(speed))) : wanted) - speed;
         };
-        sprite.passed_over = {passed_over(v.x, speeds.acceleration.x, &Place::x),
-                              passed_over(v.y, speeds.acceleration.y, &Place::y)};
+        sprite.passed_over = {passed_over(v.x, speeds.acceleration.x, &Point::x),
+                              passed_over(v.y, speeds.acceleration.y, &Point::y)};
     } else {
-        v.x = axis(momentum.x, speeds.kept.x, pushed(speeds.acceleration.x, &Place::x), speeds.impulse.x,
-                   speeds.steady.x, cap(state.max_velocity, &Place::x));
-        v.y = axis(momentum.y, speeds.kept.y, pushed(speeds.acceleration.y, &Place::y), speeds.impulse.y,
-                   speeds.steady.y, cap(state.max_velocity, &Place::y));
+        v.x = axis(momentum.x, speeds.kept.x, pushed(speeds.acceleration.x, &Point::x), speeds.impulse.x,
+                   speeds.steady.x, cap(state.max_velocity, &Point::x));
+        v.y = axis(momentum.y, speeds.kept.y, pushed(speeds.acceleration.y, &Point::y), speeds.impulse.y,
+                   speeds.steady.y, cap(state.max_velocity, &Point::y));
     }
     v.z = axis(momentum.z, speeds.kept.z, speeds.acceleration.z - speeds.pull, speeds.impulse.z, speeds.steady.z, {});
     if (speeds.falls && v.z < 0 && state.elevation + v.z <= 0) {  // it reaches the ground
@@ -112,12 +112,12 @@ struct Walk {
     Vector before;  // where the velocity is measured from: being placed is no movement
     Vector swing;
 
-    double distance(Place a, Place b) const { return std::hypot(b.x - a.x, b.y - a.y); }
-    void go(Place to) { at.x = to.x, at.y = to.y; }
-    Place here() const { return {before.x, before.y}; }
+    double distance(Point a, Point b) const { return std::hypot(b.x - a.x, b.y - a.y); }
+    void go(Point to) { at.x = to.x, at.y = to.y; }
+    Point here() const { return {before.x, before.y}; }
 
     /// Towards the start of a path or circle. True when the command proper runs in this step.
-    bool reach(run::Seek& seek, Place start) {
+    bool reach(run::Seek& seek, Point start) {
         if (seek.arrived) return true;
         if (!seek.speed) {
             seek.arrived = true;
@@ -131,7 +131,7 @@ struct Walk {
         command->tick = 0;
         return false;
     }
-    static Place towards(Place from, Place to, double part) {
+    static Point towards(Point from, Point to, double part) {
         return {from.x + (to.x - from.x) * part, from.y + (to.y - from.y) * part};
     }
 
@@ -150,10 +150,10 @@ struct Walk {
         }
         if (!path.started) {
             path.started = true;
-            path.start = path.absolute ? Place{} : here();
+            path.start = path.absolute ? Point{} : here();
         }
-        const auto place_of = [&](Place point) {
-            const Place moved{path.start.x + point.x, path.start.y + point.y};
+        const auto place_of = [&](Point point) {
+            const Point moved{path.start.x + point.x, path.start.y + point.y};
             return path.absolute ? to_own(sprite, moved) : moved;
         };
         if (!reach(path.seek, place_of(path.points[0]))) return;
@@ -183,7 +183,7 @@ struct Walk {
         const Sprite* target = follow.target ? world.find(*follow.target) : nullptr;
         if (!target || target == &sprite) return go(here());
         const Transform there = transform(*target);
-        const Place goal = to_own(sprite, {there.x, there.y});
+        const Point goal = to_own(sprite, {there.x, there.y});
         const double left = distance(here(), goal) - follow.distance;
         const bool seeks = follow.seek.speed && !follow.seek.arrived;
         const double step = std::min(seeks ? *follow.seek.speed : follow.speed, left);
@@ -213,7 +213,7 @@ struct Walk {
             const double r = std::max(0., orbit.distance - orbit.decay * tick),
                          angle = *orbit.start_angle + orbit.speed * tick;
             const double c = r * sine(angle + 90), s = r * sine(angle);
-            const Place own =
+            const Point own =
                 to_own(sprite, {center.x + c * orbit.u.x + s * orbit.w.x, center.y + c * orbit.u.y + s * orbit.w.y});
             return Vector{own.x, own.y, center.z + c * orbit.u.z + s * orbit.w.z};
         };

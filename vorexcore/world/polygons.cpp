@@ -11,37 +11,37 @@ using Points = SpriteWorld::Points;
 
 CollisionBox extent(const Points& points) {
     if (points.empty()) return {};
-    const auto [left, right] = std::ranges::minmax(points, {}, &Place::x);
-    const auto [top, bottom] = std::ranges::minmax(points, {}, &Place::y);
+    const auto [left, right] = std::ranges::minmax(points, {}, &Point::x);
+    const auto [top, bottom] = std::ranges::minmax(points, {}, &Point::y);
     return {left.x, top.y, right.x, bottom.y};
 }
 
 /// The anchor's place when the points stand where they were written.
-Place anchor_of(const BoundPolygon& polygon, Place origin) {
+Point anchor_of(const BoundPolygon& polygon, Point origin) {
     const CollisionBox& box = polygon.extent;
     return {box.x1 + origin.x * (box.x2 - box.x1), box.y1 + origin.y * (box.y2 - box.y1)};
 }
 
 std::vector<Point2F> as_sent(const Points& points) {
     std::vector<Point2F> all;
-    for (const Place point : points) all.push_back({float(point.x), float(point.y)});
+    for (const Point point : points) all.push_back({float(point.x), float(point.y)});
     return all;
 }
 
 }  // namespace
 
-Points posed_points(const Sprite& sprite, Place at) {
+Points posed_points(const Sprite& sprite, Point at) {
     const SpriteState& state = sprite.state;
     const CollisionBox& box = state.polygon->extent;
-    const Place size{sprite.frame_size.x * state.scale_x, sprite.frame_size.y * state.scale_y};
-    const Place corner{at.x - sprite.origin().x * size.x, at.y - sprite.origin().y * size.y};
-    const Place pivot{state.rotate_origin.x * size.x, state.rotate_origin.y * size.y};
+    const Point size{sprite.frame_size.x * state.scale_x, sprite.frame_size.y * state.scale_y};
+    const Point corner{at.x - sprite.origin().x * size.x, at.y - sprite.origin().y * size.y};
+    const Point pivot{state.rotate_origin.x * size.x, state.rotate_origin.y * size.y};
     const double angle = transform(sprite).angle;
     Points points = state.polygon->points;
-    for (Place& point : points) {
-        const Place inside{(state.flip_x ? box.x2 - point.x : point.x - box.x1) * state.scale_x,
+    for (Point& point : points) {
+        const Point inside{(state.flip_x ? box.x2 - point.x : point.x - box.x1) * state.scale_x,
                            (state.flip_y ? box.y2 - point.y : point.y - box.y1) * state.scale_y};
-        const Place around = turned({inside.x - pivot.x, inside.y - pivot.y}, angle);
+        const Point around = turned({inside.x - pivot.x, inside.y - pivot.y}, angle);
         point = {corner.x + pivot.x + around.x, corner.y + pivot.y + around.y};
     }
     return points;
@@ -52,7 +52,7 @@ Points posed_points(const Sprite& sprite) {
     return posed_points(sprite, {at.x, at.y});
 }
 
-CollisionBox polygon_extent(const Sprite& sprite, Place at) { return extent(posed_points(sprite, at)); }
+CollisionBox polygon_extent(const Sprite& sprite, Point at) { return extent(posed_points(sprite, at)); }
 
 GfxCommand::SetPolygon polygon_command(const Sprite& sprite) {
     const BoundPolygon& polygon = *sprite.state.polygon;
@@ -84,7 +84,7 @@ void SpriteWorld::World::drop_pose(Sprite& sprite) {
     state.scale_x = state.scale_y = 1;
     state.rotation = 0;
     state.flip_x = state.flip_y = false;
-    const Place own = to_own(sprite, anchor_of(*state.polygon, sprite.origin()));
+    const Point own = to_own(sprite, anchor_of(*state.polygon, sprite.origin()));
     state.x = own.x;
     state.y = own.y;
 }
@@ -103,7 +103,7 @@ void SpriteWorld::World::shape_changed(const NamedShape& shape, bool rewritten) 
         if (outline && rewritten) {
             drop_pose(*sprite);
         } else {
-            const Place from = anchor_of(*before, sprite->origin()),
+            const Point from = anchor_of(*before, sprite->origin()),
                         to = anchor_of(*sprite->state.polygon, sprite->origin());
             sprite->state.x += to.x - from.x;
             sprite->state.y += to.y - from.y;

@@ -39,7 +39,7 @@ std::optional<SpriteState> SpriteWorld::sprite_state(SpriteId id) const {
             state.image = sprite.image();
             state.frame = sprite.frame();
             state.bbox = sprite.bbox();
-            const Place origin = sprite.origin();
+            const Point origin = sprite.origin();
             state.origin_x = origin.x;
             state.origin_y = origin.y;
         }
@@ -53,7 +53,7 @@ std::optional<Transform> SpriteWorld::world_transform(SpriteId id) const {
 
 SpriteWorld::Outline SpriteWorld::World::outline(const Sprite& sprite) const {
     const Transform at = transform(sprite);
-    const Place origin = sprite.origin();
+    const Point origin = sprite.origin();
     const double width = sprite.frame_size.x * sprite.state.scale_x,
                  height = sprite.frame_size.y * sprite.state.scale_y;
     return {{at.x - origin.x * width, at.y - origin.y * height, width, height, sprite.state.visible},
@@ -74,12 +74,12 @@ std::optional<SpriteWorld::Outline> SpriteWorld::outline(SpriteId id, std::uint6
     return gone->second.outline;
 }
 
-std::optional<Place> SpriteWorld::natural_size(SpriteId id) const {
+std::optional<Point> SpriteWorld::natural_size(SpriteId id) const {
     const std::scoped_lock held(lock);
     const Sprite* sprite = world->find(id);
     if (!sprite) return {};
     const ImageInfo* image = world->image(sprite->image());
-    const Place size = image ? Place{double(image->width), double(image->height)} : sprite->state.size;
+    const Point size = image ? Point{double(image->width), double(image->height)} : sprite->state.size;
     return size.x > 0 && size.y > 0 ? std::optional(size) : std::nullopt;
 }
 

@@ -70,12 +70,12 @@ struct Seek {
     bool arrived = false;
 };
 struct Path {
-    std::vector<Place> points;
+    std::vector<Point> points;
     std::vector<double> elevations;
     std::vector<double> lengths;  // from the first point to each, and for LOOP on to the first again
     double speed = 2, walked = 0;
     Seek seek;
-    Place start;  // where the sprite stood in the first step; the points are offsets from there
+    Point start;  // where the sprite stood in the first step; the points are offsets from there
     bool absolute = false, loop = false, pingpong = false, started = false;
 };
 struct Follow {
@@ -114,7 +114,7 @@ struct Scale {
 struct Rotate {
     Tween tween;
     bool turns;  // from the angle that the sprite has in the first step
-    std::optional<Place> origin;
+    std::optional<Point> origin;
 };
 struct Flip {
     bool vertical, on;
@@ -127,7 +127,7 @@ struct Image {
     std::optional<std::uint32_t> frame;
 };
 struct Origin {
-    Place at;
+    Point at;
 };
 struct Shader {
     std::shared_ptr<const GfxCommand::SetSpriteShader> command;

@@ -25,7 +25,7 @@ struct SceneSnapshot {
     std::vector<Boundary> boundaries;
     struct SavedShape {
         std::string name, behavior;
-        std::vector<Place> points;
+        std::vector<Point> points;
         bool released;
         std::vector<SavedSprite> runners = {};
     };

@@ -30,7 +30,7 @@ void SpriteWorld::World::move_shapes() {
         bool rests = true;
         for (std::size_t i = 0; i < shape->runners.size(); ++i) {
             Sprite& runner = shape->runners[i];
-            const Place before{runner.state.x, runner.state.y};
+            const Point before{runner.state.x, runner.state.y};
             for (RunningCommand& command : runner.commands) ++command.tick;
             run_motion(runner);
             shape->points[i] = {runner.state.x, runner.state.y};

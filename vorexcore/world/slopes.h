@@ -37,9 +37,9 @@ inline double gap_to_line(const CollisionBox& slope, SlopeCorner corner, const C
     return is_floor(corner) ? line - box.y2 : box.y1 - line;
 }
 
-inline Place line_direction(const CollisionBox& slope, SlopeCorner corner) {
+inline Point line_direction(const CollisionBox& slope, SlopeCorner corner) {
     const double width = slope.x2 - slope.x1, height = slope.y2 - slope.y1, length = std::hypot(width, height);
-    return length > 0 ? Place{width / length, (rises(corner) ? -height : height) / length} : Place{1, 0};
+    return length > 0 ? Point{width / length, (rises(corner) ? -height : height) / length} : Point{1, 0};
 }
 
 }  // namespace vorex

@@ -13,7 +13,7 @@ constexpr double endless = std::numeric_limits<double>::infinity();
 /// Something near that may hold the sprite.
 struct Obstacle {
     CollisionBox box;
-    Place moved;  // in this step
+    Point moved;  // in this step
     const WorldBoundary* boundary = nullptr;
     const Sprite* sprite = nullptr;
     OneWayFace only = OneWayFace::NONE;
@@ -29,7 +29,7 @@ struct Obstacle {
     }
 };
 
-CollisionBox shifted(const CollisionBox& box, Place by) {
+CollisionBox shifted(const CollisionBox& box, Point by) {
     return {box.x1 + by.x, box.y1 + by.y, box.x2 + by.x, box.y2 + by.y};
 }
 bool overlap(double a1, double a2, double b1, double b2) { return a1 < b2 - equal_within && b1 < a2 - equal_within; }
@@ -56,7 +56,7 @@ struct Holding {
     SpriteState& state = sprite.state;
     CollisionBox from, to;
     std::vector<Obstacle> obstacles;
-    Place ride;             // how far what it stands on has carried it
+    Point ride;             // how far what it stands on has carried it
     double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
     bool follows_ground = sprite.support.top || sprite.support.slope;
@@ -252,7 +252,7 @@ struct Holding {
     }
     struct Way {
         Edge edge;
-        Place by;
+        Point by;
         const Obstacle* out_of;
         bool leads_inside = false;
 
@@ -317,7 +317,7 @@ struct Holding {
     void keep_enclosed() {
         for (const Obstacle& one : obstacles) {
             if (!one.encloses() || !overlap(from, one.box)) continue;
-            const auto keep = [&](Edge side, Place back) {
+            const auto keep = [&](Edge side, Point back) {
                 if (std::abs(back.x + back.y) <= equal_within) return;
                 to = shifted(to, back);
                 const auto same = [&](const Hold& hold) { return hold.boundary == one.boundary && hold.edge == side; };
@@ -360,7 +360,7 @@ struct Holding {
             sprite.momentum.y = state.vy = 0;
             return;
         }
-        const Place along = line_direction(slope.box, *slope.boundary.slope);
+        const Point along = line_direction(slope.box, *slope.boundary.slope);
         const auto mirror = [&](double& x, double& y) {
             const double part = 2 * (x * along.x + y * along.y);
             x = (part * along.x - x) * factor->x;
@@ -382,7 +382,7 @@ void stop_swing_at(double& place, double& swing, double at) {
 
 }  // namespace
 
-Place movement(const Sprite& sprite) {
+Point movement(const Sprite& sprite) {
     if (!sprite.awake) return {};
     if (sprite.steady) return {sprite.state.vx, sprite.state.vy};
     const Transform now = transform(sprite);

@@ -25,14 +25,14 @@ bool is_engine_shape_name(std::string_view name);
 // Constraints: their settings travel in rig files, their targets don't.
 struct SpriteLimit {
     LimitConstraint limit;
-    Place offset;  // when the limit was set: what a locked axis keeps
+    Point offset;  // when the limit was set: what a locked axis keeps
 };
 struct SpritePin {
-    Place target;
+    Point target;
     PinConstraint settings{.mix = 1};
 };
 struct SpriteIk {
-    Place target;
+    Point target;
     IkConstraint settings{.length = 2, .bend = IkBend::Auto, .mix = 1, .iterations = 10};
 };
 
@@ -53,7 +53,7 @@ struct PolygonLook {
 struct BoundPolygon {
     std::string shape;  // none: a particle, whose points are its own
     PolygonLook look;
-    std::vector<Place> points, uvs;  // as the shapes have them, without the sprite's pose
+    std::vector<Point> points, uvs;  // as the shapes have them, without the sprite's pose
     CollisionBox extent;             // of the points
 };
 
@@ -71,12 +71,12 @@ struct SpriteState {
 
     double elevation = 0, vz = 0;
     double rotation = 0;
-    std::optional<Place> max_velocity, max_acceleration;
+    std::optional<Point> max_velocity, max_acceleration;
     OneWayFace one_way = OneWayFace::NONE;
     CollideShape collider_shape = CollideShape::None;  // of polygons only
     double scale_x = 1, scale_y = 1;
     double origin_x = 0, origin_y = 0;  // the anchor, as fractions of the scaled frame
-    Place rotate_origin;                // the pivot, likewise
+    Point rotate_origin;                // the pivot, likewise
     double alpha = 1;
     std::string image, tag;
     std::optional<std::uint32_t> frame;
@@ -84,7 +84,7 @@ struct SpriteState {
     std::optional<SpriteId> parent;
     std::optional<std::uint32_t> ticks_left;    // of particles
     std::optional<std::array<double, 4>> bbox;  // as fractions of the scaled frame
-    Place size;                                 // of the frame when it was placed
+    Point size;                                 // of the frame when it was placed
     std::vector<std::string> solid_tags;        // the tags whose sprites hold this one
     std::optional<SpriteLimit> limit;
     std::optional<SpritePin> pin;

@@ -137,7 +137,7 @@ void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
     child.state.parent = parent ? std::optional(parent->id) : std::nullopt;
     child.state.rigid = parent && rigid;
     if (parent) parent->children.push_back(&child);
-    const Place own = to_own(child, {at.x, at.y});
+    const Point own = to_own(child, {at.x, at.y});
     child.state.x = own.x;
     child.state.y = own.y;
     child.state.rotation = child.state.rigid ? at.angle - transform(*parent).angle : at.angle;
@@ -325,8 +325,8 @@ SpriteWorld::Change::~Change() {
     world.world->touch(*sprite);
 }
 
-void SpriteWorld::World::move(Sprite& sprite, Place in_world) {
-    const Place own = to_own(sprite, in_world);
+void SpriteWorld::World::move(Sprite& sprite, Point in_world) {
+    const Point own = to_own(sprite, in_world);
     sprite.state.x = own.x;
     sprite.state.y = own.y;
     sprite.swing.x = sprite.swing.y = 0;
@@ -344,13 +344,13 @@ bool SpriteWorld::move_sprite(ProgramSlot program, SpriteId id, double x, double
     return sprite;
 }
 
-bool SpriteWorld::set_origin(ProgramSlot program, SpriteId id, Place origin) {
+bool SpriteWorld::set_origin(ProgramSlot program, SpriteId id, Point origin) {
     const Change change(*this, program, id);
     if (!change.state) return false;
     SpriteState& state = *change.state;
     if (state.polygon) {
         const Transform at = transform(*change.sprite);
-        const Place size = change.sprite->frame_size;
+        const Point size = change.sprite->frame_size;
         world->move(*change.sprite, {at.x + (origin.x - state.origin_x) * size.x * state.scale_x,
                                      at.y + (origin.y - state.origin_y) * size.y * state.scale_y});
     }
@@ -421,7 +421,7 @@ bool SpriteWorld::set_limit(ProgramSlot program, SpriteId id, std::optional<Limi
     });
 }
 
-bool SpriteWorld::set_pin(ProgramSlot program, SpriteId id, Place target, std::optional<PinConstraint> settings) {
+bool SpriteWorld::set_pin(ProgramSlot program, SpriteId id, Point target, std::optional<PinConstraint> settings) {
     return change_sprite(program, id, [&](SpriteState& sprite) {
         if (!sprite.pin) sprite.pin.emplace();
         sprite.pin->target = target;
@@ -429,7 +429,7 @@ bool SpriteWorld::set_pin(ProgramSlot program, SpriteId id, Place target, std::o
     });
 }
 
-bool SpriteWorld::set_ik(ProgramSlot program, SpriteId id, Place target, std::optional<IkConstraint> settings) {
+bool SpriteWorld::set_ik(ProgramSlot program, SpriteId id, Point target, std::optional<IkConstraint> settings) {
     return change_sprite(program, id, [&](SpriteState& sprite) {
         if (!sprite.ik) sprite.ik.emplace();
         sprite.ik->target = target;

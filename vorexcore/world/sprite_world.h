@@ -124,7 +124,7 @@ public:
     /// Takes a place in the world.
     bool move_sprite(ProgramSlot program, SpriteId sprite, double x, double y);
     /// The anchor. A picture moves so that the anchor stays; a polygon stays where it is.
-    bool set_origin(ProgramSlot program, SpriteId sprite, Place origin);
+    bool set_origin(ProgramSlot program, SpriteId sprite, Point origin);
     /// It moves exactly that far in the next step, and keeps the momentum.
     bool set_velocity(ProgramSlot program, SpriteId sprite, double vx, double vy);
     /// SCALETO: nothing happens when the sprite's natural size is unknown.
@@ -138,8 +138,8 @@ public:
 
     bool set_limit(ProgramSlot program, SpriteId sprite, std::optional<LimitConstraint> limit);
     /// Without settings the ones that it has are kept, else the usual ones hold.
-    bool set_pin(ProgramSlot program, SpriteId sprite, Place target, std::optional<PinConstraint> settings);
-    bool set_ik(ProgramSlot program, SpriteId sprite, Place target, std::optional<IkConstraint> settings);
+    bool set_pin(ProgramSlot program, SpriteId sprite, Point target, std::optional<PinConstraint> settings);
+    bool set_ik(ProgramSlot program, SpriteId sprite, Point target, std::optional<IkConstraint> settings);
     bool clear_pin(ProgramSlot program, SpriteId sprite);
     bool clear_ik(ProgramSlot program, SpriteId sprite);
 
@@ -168,12 +168,12 @@ public:
     /// another program, thread or handler is about to remove.
     std::optional<Outline> outline(SpriteId sprite, std::uint64_t errand) const;
     /// The unscaled size of its frame; none when unknown.
-    std::optional<Place> natural_size(SpriteId sprite) const;
+    std::optional<Point> natural_size(SpriteId sprite) const;
     std::optional<Audience> sprite_audience(SpriteId sprite) const;
     std::uint8_t layer_of(SpriteId sprite) const;  // 0 without a sprite
     struct OnLayer {
         SpriteId sprite;
-        Place at;
+        Point at;
         Audience audience;
     };
     std::vector<OnLayer> places_on_layer(std::uint8_t layer) const;  // in ascending order
@@ -217,7 +217,7 @@ public:
     std::vector<Collision> collisions_snapshot() const;
     struct Touch {
         std::string tag;
-        Place snap;  // left and top of the drawn rectangle when the box lies exactly against the thing
+        Point snap;  // left and top of the drawn rectangle when the box lies exactly against the thing
     };
     /// What the sprite's own edge (TOP, BOTTOM, LEFT or RIGHT in any letter case) lies against.
     std::optional<Touch> touching(SpriteId sprite, std::string_view edge, std::optional<std::string_view> tag) const;
@@ -276,7 +276,7 @@ public:
 
     // ---- shapes: a program's MUTATIONs that the world moves ----
 
-    using Points = std::vector<Place>;
+    using Points = std::vector<Point>;
     void insert_mutation(ProgramSlot program, std::string name, Points points);
     /// Stores a shape under a name of its own and answers that.
     std::string new_mutation(ProgramSlot program, Points points);

@@ -53,7 +53,7 @@ std::vector<GfxCommand> StepResult::commands(const std::vector<bool>& seen) cons
 }
 
 /// All that a box has passed on the way to where it stands now.
-static CollisionBox swept(const CollisionBox& now, Place by) {
+static CollisionBox swept(const CollisionBox& now, Point by) {
     return {now.x1 - std::max(by.x, 0.), now.y1 - std::max(by.y, 0.), now.x2 - std::min(by.x, 0.),
             now.y2 - std::min(by.y, 0.)};
 }
@@ -161,7 +161,7 @@ private:
     }
     void glide(Sprite& sprite) {
         SpriteState& state = sprite.state;
-        const Place before{state.x, state.y};
+        const Point before{state.x, state.y};
         if (sprite.steady) {
             state.x = within_floats(state.x + state.vx);
             state.y = within_floats(state.y + state.vy);

@@ -9,14 +9,14 @@
 
 namespace vorex {
 
-/// What players must hear after a step. Entries name their audience by its place in `audiences`, so that players who
+/// What players must hear after a step. Entries name their audience by its index in `audiences`, so that players who
 /// hear the same can share one message.
 struct StepResult {
     struct Update {
         SpriteId id;
         float x, y;
         std::uint32_t audience;
-        std::int32_t look;  // its place in `looks`; -1: nothing but the place has changed
+        std::int32_t look;  // its index in `looks`; -1: nothing but the place has changed
         std::uint8_t layer;
     };
     struct Removed {

@@ -57,7 +57,7 @@ void ToldLook::forget() { shown = {}; }
 GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
     const SpriteState& state = sprite.state;
     const Transform at = transform(sprite);
-    const Place origin = sprite.origin();
+    const Point origin = sprite.origin();
     GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
     update.alpha = float(state.alpha);
     update.scale = Point2F{float(state.scale_x), float(state.scale_y)};

@@ -29,7 +29,7 @@ constexpr double touching_within = 1;
 struct Cover {
     std::optional<std::string> image;
     std::optional<std::uint32_t> frame;
-    std::optional<Place> origin;
+    std::optional<Point> origin;
     std::optional<std::array<double, 4>> bbox;
     std::shared_ptr<const GfxCommand::SetSpriteShader> shader;
     bool blinked_out = false;
@@ -111,8 +111,8 @@ struct alignas(64) Sprite {
     Vector momentum;
     Vector swing;   // how far BOSCILLATE and BSHAKE hold it from its place
     Vector impact;  // in this step: the velocity before anything held it
-    Place from;     // in the world: where it stood when the step began, or was placed; not of a steady one
-    Place frame_size{32, 32};
+    Point from;     // in the world: where it stood when the step began, or was placed; not of a steady one
+    Point frame_size{32, 32};
     std::unique_ptr<Cover> cover;
 
     std::uint64_t birth = 0;  // tells it from earlier sprites of its number
@@ -141,7 +141,7 @@ struct alignas(64) Sprite {
     const std::string& image() const { return cover && cover->image ? *cover->image : state.image; }
     std::optional<std::uint32_t> frame() const { return cover && cover->frame ? cover->frame : state.frame; }
     const auto& shader() const { return cover && cover->shader ? cover->shader : state.shader; }
-    Place origin() const { return cover && cover->origin ? *cover->origin : Place{state.origin_x, state.origin_y}; }
+    Point origin() const { return cover && cover->origin ? *cover->origin : Point{state.origin_x, state.origin_y}; }
     const std::optional<std::array<double, 4>>& bbox() const { return cover && cover->bbox ? cover->bbox : state.bbox; }
 };
 
@@ -152,7 +152,7 @@ inline void fetch(const Sprite& sprite, std::size_t bytes = sizeof(Sprite)) {
 }
 
 struct NamedShape {
-    std::vector<Place> points;
+    std::vector<Point> points;
     std::string behavior;         // that moves it, as attached
     std::vector<Sprite> runners;  // one for each point meanwhile, without picture, links or collisions
     bool released = false;        // the program has let go of it, and only polygons hold it
@@ -193,15 +193,15 @@ private:
     std::size_t taken_count = 0;
 };
 
-// ---- places: places.cpp ----
+// ---- transforms.cpp ----
 
 using Transform = SpriteWorld::Transform;
 Transform transform(const Sprite& sprite);
 /// A place in the world as the sprite's own: the offset from its parent.
-Place to_own(const Sprite& sprite, Place in_world);
-Place turned(Place by, double degrees);
+Point to_own(const Sprite& sprite, Point in_world);
+Point turned(Point by, double degrees);
 /// The collision box when the anchor stands at a place in the world.
-CollisionBox box_at(const Sprite& sprite, Place at);
+CollisionBox box_at(const Sprite& sprite, Point at);
 /// What players' 32-bit numbers can hold: what lies beyond is cut, and what is no number is 0.
 inline double within_floats(double value) {
     constexpr double largest = std::numeric_limits<float>::max();
@@ -217,9 +217,9 @@ Told told_of(const Sprite& sprite, const Transform& at);
 // ---- polygons.cpp, colliders.cpp ----
 
 /// A polygon's points in the world: as it stands, or with its anchor at another place.
-std::vector<Place> posed_points(const Sprite& sprite);
-std::vector<Place> posed_points(const Sprite& sprite, Place at);
-CollisionBox polygon_extent(const Sprite& sprite, Place at);
+std::vector<Point> posed_points(const Sprite& sprite);
+std::vector<Point> posed_points(const Sprite& sprite, Point at);
+CollisionBox polygon_extent(const Sprite& sprite, Point at);
 GfxCommand::SetPolygon polygon_command(const Sprite& sprite);
 bool colliders_meet(const Sprite& first, const Sprite& second, double within);
 /// Of two sprites whose boxes overlap: whether they touch, or come that near.
@@ -290,7 +290,7 @@ struct SpriteWorld::World {
     void tell_of_children(Sprite& sprite);
     void link(Sprite& child, Sprite* parent, bool rigid);
     /// MOVE SPRITE.
-    void move(Sprite& sprite, Place in_world);
+    void move(Sprite& sprite, Point in_world);
     /// After a new record was filled in.
     void set_up(Sprite& sprite);
     /// Players have heard where it is and how it is turned.
@@ -430,7 +430,7 @@ inline bool lists(const Sprite& one, const Sprite& other) {
 }
 Audience audience_of(const Sprite& sprite);
 /// How far a sprite has come in this step.
-Place movement(const Sprite& sprite);
+Point movement(const Sprite& sprite);
 
 std::vector<RunningCommand> start_commands(const SpriteWorld::World& world, const BehaviorDefinition& behavior,
                                            const BehaviorParams& given);

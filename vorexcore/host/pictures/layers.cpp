@@ -120,7 +120,7 @@ void set_layer(Call& call) {
 // ---- the rest ----
 
 void set_scroll(Call& call) {
-    const auto to = call.given(N::y) ? Place{call.number(N::x), call.number(N::y)} : call.point(N::x);
+    const auto to = call.given(N::y) ? Point{call.number(N::x), call.number(N::y)} : call.point(N::x);
     if (!to || !fit_floats({to->x, to->y}, call.statement.name, call.context)) return;
     const C::SetScroll scroll{static_cast<float>(to->x), static_cast<float>(to->y), call.context.drawing.current_layer,
                               call.float32(N::angle) * static_cast<float>(std::numbers::pi / 180)};

@@ -27,8 +27,8 @@ std::optional<Rect4I> corners_of(Call& call, Name name) {
 }
 
 /// The command knows no origin, so the place is moved by that share of the size that is drawn.
-void place_by_origin(PutImage& put, Place origin, const SpriteWorld& world) {
-    Place size;
+void place_by_origin(PutImage& put, Point origin, const SpriteWorld& world) {
+    Point size;
     if (put.scale_to)
         size = {put.scale_to->x, put.scale_to->y};
     else if (const auto& part = put.region)

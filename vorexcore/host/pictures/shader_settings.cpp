@@ -19,7 +19,7 @@ const std::string* declared(const std::vector<std::string>& names, const std::st
 /// Red, green, blue and alpha.
 std::optional<std::array<float, 4>> color_of(const GameValue& value) {
     std::vector<GameValue> parts;
-    if (const auto* place = value.get_if<Coordinate>()) parts.assign(place->place.begin(), place->place.end());
+    if (const auto* place = value.get_if<Coordinate>()) parts.assign(place->parts.begin(), place->parts.end());
     if (const auto* array = value.get_if<Array>()) parts = array->elements();
     if (parts.size() < 3 || parts.size() > 4 || !std::ranges::all_of(parts, &GameValue::is_number)) return {};
     std::array<float, 4> color{0, 0, 0, 1};

@@ -66,8 +66,8 @@ void play_wav(Call& call) {
     if (const auto at = call.value(Name::at)) {
         const auto* place = at->get_if<Coordinate>();
         if (!place) return void(call.refuse(Report::play_at_kind, {kind_name(*at)}));
-        command.pan_x = static_cast<float>(place->place.at(0));
-        command.pan_y = static_cast<float>(place->place.at(1));
+        command.pan_x = static_cast<float>(place->parts.at(0));
+        command.pan_y = static_cast<float>(place->parts.at(1));
     }
     succeeded(call, send(call, std::move(command)));
 }
@@ -109,7 +109,7 @@ Result<> set_audio(Call& call) {
     if (call.given(Name::volume)) command.volume = std::clamp(narrow_number(call, Name::volume), 0.0f, 1.0f);
     std::vector<GameValue> pan = call.list(Name::pan);
     if (const auto* both = pan.size() == 1 ? pan[0].get_if<Coordinate>() : nullptr)
-        pan = {both->place.at(0), both->place.at(1)};
+        pan = {both->parts.at(0), both->parts.at(1)};
     if (pan.size() > 0) command.pan_x = static_cast<float>(to_f64(pan[0]));
     if (pan.size() > 1) command.pan_y = static_cast<float>(to_f64(pan[1]));
     return send(call, std::move(command));

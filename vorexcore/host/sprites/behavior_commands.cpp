@@ -30,7 +30,7 @@ GameValue field(const GameValue& value, Name name) {
 /// The 2 or 3 parts of a coordinate or a list; none for anything else.
 std::vector<GameValue> parts_of(const GameValue& point) {
     std::vector<GameValue> parts;
-    if (const auto* given = point.get_if<Coordinate>()) parts.assign(given->place.begin(), given->place.end());
+    if (const auto* given = point.get_if<Coordinate>()) parts.assign(given->parts.begin(), given->parts.end());
     if (const auto* list = point.get_if<Array>(); list && list->size() <= 3) parts = list->elements();
     if (parts.size() != 2 && parts.size() != 3) parts.clear();
     return parts;

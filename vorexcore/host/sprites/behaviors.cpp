@@ -13,7 +13,7 @@ std::optional<ParamValue> behavior_param_value(std::string_view name, const Game
     if (value.is_number()) return ParamValue::Number{value.number()};
     if (value.is_text()) return ParamValue::Text{std::string(value.text())};
     if (const auto* given = value.get_if<Coordinate>()) {
-        const Components& place = given->place;
+        const Components& place = given->parts;
         return ParamValue::Coord{place.at(0), place.at(1), place.size() > 2 ? std::optional(place[2]) : std::nullopt};
     }
     context.report(statement, Report::behavior_parameter_kind, {name, kind_name(value)});

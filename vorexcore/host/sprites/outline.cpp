@@ -15,7 +15,7 @@ namespace vorex {
 namespace {
 
 using N = Name;
-using Points = std::vector<Place>;
+using Points = std::vector<Point>;
 
 // ---- points in a variable ----
 
@@ -25,15 +25,15 @@ struct Words {
 };
 constexpr Words of_corners{"POLYGON", "Variable", "X", "Y"}, of_texture{"POLYGON UV", "UV variable", "U", "V"};
 
-std::optional<Place> point_of(Call& call, const GameValue& element, const Words& words) {
-    if (const auto* place = element.get_if<Coordinate>()) return Place{place->place.at(0), place->place.at(1)};
+std::optional<Point> point_of(Call& call, const GameValue& element, const Words& words) {
+    if (const auto* place = element.get_if<Coordinate>()) return Point{place->parts.at(0), place->parts.at(1)};
     if (const auto* object = element.get_if<Object>()) {
         const GameValue x = object->get_any_case(words.first_field), y = object->get_any_case(words.second_field);
-        if (x.is_set() && y.is_set()) return Place{to_f64(x), to_f64(y)};
+        if (x.is_set() && y.is_set()) return Point{to_f64(x), to_f64(y)};
         call.refuse(Report::points_object_fields, {words.first_field, words.second_field});
     } else if (const auto* pair = element.get_if<Array>(); pair && pair->size() >= 2) {
         const GameValue x = pair->get(0), y = pair->get(1);
-        if (x.is_set() && y.is_set()) return Place{to_f64(x), to_f64(y)};
+        if (x.is_set() && y.is_set()) return Point{to_f64(x), to_f64(y)};
         call.refuse(Report::points_pair_broken);
     } else {
         call.refuse(Report::points_element_kind, {kind_name(element)});
@@ -71,9 +71,7 @@ std::optional<Points> points_in(Call& call, const Operand& variable, const Words
     if (const auto* shape = value.get_if<Mutation>()) {
         if (shape->name)  // the world may have moved it
             if (auto moved = call.program.world->mutation_points(call.program.slot, *shape->name)) return moved;
-        Points points;
-        for (const auto [x, y] : shape->points) points.push_back({x, y});
-        return points;
+        return shape->points;
     }
     const std::string name =
         call.is_written(variable.name) ? display(variable.given) : std::string(text_of(variable.name));
@@ -89,35 +87,35 @@ struct Modifiers {
 constexpr Modifiers plain{N::scale, N::scale_to, N::rotate, N::rotate_origin, N::offset},
     prefixed{N::uv_scale, N::uv_scale_to, N::uv_rotate, N::uv_rotate_origin, N::uv_offset};
 
-Place centroid(const Points& points) {
-    Place sum;
-    for (const Place& point : points) sum.x += point.x, sum.y += point.y;
+Point centroid(const Points& points) {
+    Point sum;
+    for (const Point& point : points) sum.x += point.x, sum.y += point.y;
     const auto count = static_cast<double>(std::max<std::size_t>(points.size(), 1));
     return {sum.x / count, sum.y / count};
 }
 
 /// What stretches the points to a length; those that have none stay as they are.
-double factor_for(double length, const Points& points, double Place::*axis) {
+double factor_for(double length, const Points& points, double Point::*axis) {
     if (points.empty()) return 1;
     const auto [least, most] = std::ranges::minmax(points, {}, axis);
     return most.*axis > least.*axis ? length / (most.*axis - least.*axis) : 1;
 }
 
-std::optional<Place> scale_factors(Call& call, const Points& points, const Modifiers& names, const Words& words) {
+std::optional<Point> scale_factors(Call& call, const Points& points, const Modifiers& names, const Words& words) {
     if (call.given(names.scale) && call.given(names.scale_to)) {
         call.context.report(words.statement, Report::scale_and_scaleto);
         return {};
     }
     if (const auto scale = call.value(names.scale))
-        return scale->is_number() ? Place{scale->number(), scale->number()} : call.point(names.scale, words.statement);
+        return scale->is_number() ? Point{scale->number(), scale->number()} : call.point(names.scale, words.statement);
     const auto size = call.point(names.scale_to, words.statement);
     if (!size) return {};
-    return Place{factor_for(size->x, points, &Place::x), factor_for(size->y, points, &Place::y)};
+    return Point{factor_for(size->x, points, &Point::x), factor_for(size->y, points, &Point::y)};
 }
 
 /// Scaled first, so that turning doesn't shear the shape. False after a report.
 bool transform(Call& call, Points& points, const Modifiers& names, const Words& words) {
-    const Place center = centroid(points);
+    const Point center = centroid(points);
     if (call.given(names.scale) || call.given(names.scale_to)) {
         const auto factor = scale_factors(call, points, names, words);
         if (!factor) return false;
@@ -129,7 +127,7 @@ bool transform(Call& call, Points& points, const Modifiers& names, const Words& 
         const auto pivot = call.given(names.rotate_origin) ? call.point(names.rotate_origin, words.statement) : center;
         if (!pivot) return false;
         const double cosine = std::cos(angle), sine = std::sin(angle);
-        for (Place& point : points) {
+        for (Point& point : points) {
             const double x = point.x - pivot->x, y = point.y - pivot->y;
             point = {pivot->x + x * cosine - y * sine, pivot->y + x * sine + y * cosine};
         }
@@ -146,7 +144,7 @@ bool transform(Call& call, Points& points, const Modifiers& names, const Words& 
 
 struct Corners {
     Points places;
-    std::vector<std::optional<Place>> on_texture;  // as many
+    std::vector<std::optional<Point>> on_texture;  // as many
 };
 
 std::optional<Corners> read_corners(Call& call) {

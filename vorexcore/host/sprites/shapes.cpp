@@ -11,18 +11,10 @@
 
 namespace vorex {
 
-std::vector<Place> points_of(const Mutation& shape, const Program& program) {
+std::vector<Point> points_of(const Mutation& shape, const Program& program) {
     if (shape.name && is_engine_shape_name(*shape.name))
         if (auto live = program.world->mutation_points(program.slot, *shape.name)) return *std::move(live);
-    std::vector<Place> points;
-    for (const auto [x, y] : shape.points) points.push_back({x, y});
-    return points;
-}
-
-static std::vector<Mutation::Point> as_stored(const std::vector<Place>& points) {
-    std::vector<Mutation::Point> stored;
-    for (const auto [x, y] : points) stored.push_back({x, y});
-    return stored;
+    return shape.points;
 }
 
 ShapeArgument::ShapeArgument(Call& call, Name argument) : call(call), argument(argument) {
@@ -31,8 +23,8 @@ ShapeArgument::ShapeArgument(Call& call, Name argument) : call(call), argument(a
     if (!shape) return;
     if (name.empty()) name = shape->name.value_or("");
     if (!shape->flag || shape->name != name) return;
-    if (const auto live = call.program.world->mutation_points(call.program.slot, name))
-        value = GameValue::make<Mutation>(as_stored(*live), name, true);
+    if (auto live = call.program.world->mutation_points(call.program.slot, name))
+        value = GameValue::make<Mutation>(*std::move(live), name, true);
 }
 
 bool ShapeArgument::is_in_world() const {
@@ -45,7 +37,7 @@ void ShapeArgument::hand_over() {
     if (shape.name != name || !shape.flag) write(shape.points, true, true);
 }
 
-void ShapeArgument::write(std::vector<Mutation::Point> points, bool named, bool driven) {
+void ShapeArgument::write(std::vector<Point> points, bool named, bool driven) {
     value = GameValue::make<Mutation>(std::move(points), named ? std::optional(name) : std::nullopt, driven);
     if (!is_engine_shape_name(name)) call.store(argument, value);
 }
@@ -63,14 +55,14 @@ void set_mutationpoint(Call& call) {
     ShapeArgument shape(call, N::shape);
     if (!shape) return;
 
-    std::vector<Place> points = points_of(*shape.value.get_if<Mutation>(), call.program);
+    std::vector<Point> points = points_of(*shape.value.get_if<Mutation>(), call.program);
     if (*index >= points.size()) points.resize(*index + 1);
     points[*index] = {double(to_pixel(at->x)), double(to_pixel(at->y))};
     GfxCommand::RegisterMutationCoords command{.var_name = shape.name};
     for (const auto [x, y] : points) command.coords.push_back({float(x), float(y)});
 
     const bool in_world = shape.is_in_world(), driven = in_world && shape.value.get_if<Mutation>()->flag;
-    shape.write(as_stored(points), in_world, driven);
+    shape.write(points, in_world, driven);
     if (in_world && !world.set_mutation_points(call.program.slot, shape.name, points)) {
         // While it is in use it keeps its number of points.
         points.resize(world.mutation_points(call.program.slot, shape.name).value_or(points).size());

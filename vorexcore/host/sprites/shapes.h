@@ -22,7 +22,7 @@ public:
     /// Gives the world its points, unless it has them, and notes in the variable that the world drives it.
     void hand_over();
     /// Writes into the variable.
-    void write(std::vector<Mutation::Point> points, bool named, bool driven);
+    void write(std::vector<Point> points, bool named, bool driven);
 
     std::string name;  // "SHIP", "ROCKS(3)", or the name of a script's shape
     GameValue value;
@@ -33,6 +33,6 @@ private:
 };
 
 /// Its points; those of a script's shape are the world's.
-std::vector<Place> points_of(const Mutation& shape, const Program& program);
+std::vector<Point> points_of(const Mutation& shape, const Program& program);
 
 }  // namespace vorex

@@ -50,13 +50,13 @@ private:
     void number(Name name, std::optional<double>& into) {
         if (const auto value = call.value(name)) into = number(*value);
     }
-    void numbers(Name name, std::optional<Place>& into) {
-        if (const auto both = call.list(name); both.size() > 1) into = Place{number(both[0]), number(both[1])};
+    void numbers(Name name, std::optional<Point>& into) {
+        if (const auto both = call.list(name); both.size() > 1) into = Point{number(both[0]), number(both[1])};
     }
     void flag(Name name, std::optional<bool>& into) {
         if (call.given(name)) into = call.flag(name);
     }
-    bool point(Name name, std::string_view modifier, std::optional<Place>& into) {
+    bool point(Name name, std::string_view modifier, std::optional<Point>& into) {
         return !call.given(name) || (into = call.point(name, under(modifier)));
     }
 
@@ -91,7 +91,7 @@ private:
         if (!point(N::location, "LOCATION", read.location)) return false;
         if (!read.location || !of_sprite()) return true;
         const GameValue location = *call.value(N::location);
-        const Components& place = location.get_if<Coordinate>()->place;
+        const Components& place = location.get_if<Coordinate>()->parts;
         if (place.size() > 2 && fits({place[2]})) read.elevation = float(place[2]);
         return true;
     }

@@ -38,7 +38,7 @@ struct SpriteSettings {
     std::optional<std::uint8_t> layer;
     std::optional<std::int32_t> z_order;
     std::optional<double> alpha, rotation, elevation;
-    std::optional<Place> location, scale, scale_to, origin, pivot;
+    std::optional<Point> location, scale, scale_to, origin, pivot;
     std::optional<bool> flip_x, flip_y;
 
     std::optional<Solidity> solidity;
@@ -48,8 +48,8 @@ struct SpriteSettings {
     std::optional<std::array<double, 4>> bbox;
     std::optional<std::string> tag;
 
-    using Cap = std::optional<Place>;  // none: NONE
-    std::optional<Place> velocity;
+    using Cap = std::optional<Point>;  // none: NONE
+    std::optional<Point> velocity;
     std::optional<Cap> max_velocity, max_acceleration;
     BehaviorChoice behaviors;
     bool clear_pattern = false;

@@ -10,7 +10,7 @@
 namespace vorex::lua {
 
 // Each defines its classes, and adds what makes them to the module on top of the stack.
-void install_places(lua_State* state);
+void install_coordinates(lua_State* state);
 void install_grids(lua_State* state);
 void install_shapes(lua_State* state);
 void install_players(lua_State* state);

@@ -19,7 +19,7 @@ std::shared_ptr<const void> charge_for(lua_State* state, const ShapePoints& poin
 
 ShapePoints points_of(lua_State* state, int argument) { return check<Shape>(state, argument).own->points(); }
 
-void push_point(lua_State* state, Mutation::Point point) { push_coordinate(state, {point.x, point.y}); }
+void push_point(lua_State* state, Point point) { push_coordinate(state, {point.x, point.y}); }
 
 int assign(lua_State* state, LuaCaller& caller) {
     const auto own = check<Shape>(state, 1).own;
@@ -46,7 +46,7 @@ int read_member(lua_State* state, LuaCaller&) {
         return place.has_value();
     }
     lua_createtable(state, static_cast<int>(points.size()), 0);
-    for (int place = 0; const Mutation::Point point : points) {
+    for (int place = 0; const Point point : points) {
         push_point(state, point);
         lua_rawseti(state, -2, ++place);
     }

@@ -13,7 +13,7 @@ void keep_finite(Sprite& sprite) {
         *part = within_floats(*part);
 }
 
-Place turned(Place by, double degrees) {
+Point turned(Point by, double degrees) {
     if (degrees == 0) return by;
     const double angle = std::remainder(degrees, 360) * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
     // Quarter turns come out exact, so that joined sprites don't drift.
@@ -24,7 +24,7 @@ Place turned(Place by, double degrees) {
 Transform transform(const Sprite& sprite) {
     if (!sprite.parent) return {sprite.state.x, sprite.state.y, sprite.state.rotation};
     // From the sprite upwards: `turning` still follows the next parent's angle, `fixed` no longer does.
-    Place turning{sprite.state.x, sprite.state.y}, fixed;
+    Point turning{sprite.state.x, sprite.state.y}, fixed;
     double angle = sprite.state.rotation;
     bool carried = true;  // each link so far was rigid
     for (const Sprite* link = &sprite; link->parent; link = link->parent) {
@@ -42,18 +42,18 @@ Transform transform(const Sprite& sprite) {
     return {within_floats(fixed.x + turning.x), within_floats(fixed.y + turning.y), within_floats(angle)};
 }
 
-Place to_own(const Sprite& sprite, Place in_world) {
+Point to_own(const Sprite& sprite, Point in_world) {
     if (!sprite.parent) return in_world;
     const Transform parent = transform(*sprite.parent);
-    const Place offset{in_world.x - parent.x, in_world.y - parent.y};
+    const Point offset{in_world.x - parent.x, in_world.y - parent.y};
     return sprite.state.rigid ? turned(offset, -parent.angle) : offset;
 }
 
-CollisionBox box_at(const Sprite& sprite, Place at) {
+CollisionBox box_at(const Sprite& sprite, Point at) {
     if (sprite.is_polygon && !sprite.bbox()) return polygon_extent(sprite, at);
     const double width = sprite.frame_size.x * sprite.state.scale_x,
                  height = sprite.frame_size.y * sprite.state.scale_y;
-    const Place origin = sprite.origin();
+    const Point origin = sprite.origin();
     const double left = at.x - origin.x * width, top = at.y - origin.y * height;
     CollisionBox box{left, top, left + width, top + height};
     if (auto& part = sprite.bbox())

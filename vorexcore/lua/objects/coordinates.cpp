@@ -12,22 +12,22 @@ namespace {
 using Numbers = std::span<const double>;
 
 /// The numbers follow it.
-struct Place {
+struct Parts {
     std::size_t count;
     Numbers numbers() const { return {reinterpret_cast<const double*>(this + 1), count}; }
 };
-struct LuaCoordinate : Place {
+struct LuaCoordinate : Parts {
     static constexpr const char* type = "Coordinate";
 };
 /// Those of its start, then those of its end.
-struct LuaRange : Place {
+struct LuaRange : Parts {
     static constexpr const char* type = "Range";
     Numbers start() const { return numbers().first(count / 2); }
     Numbers stop() const { return numbers().last(count / 2); }
 };
 
 template <class Kind>
-double* push_place(lua_State* state, std::size_t count) {
+double* push_parts(lua_State* state, std::size_t count) {
     return reinterpret_cast<double*>(&push_new(state, Kind{{count}}, count * sizeof(double)) + 1);
 }
 
@@ -121,15 +121,15 @@ GameValue place_at(lua_State* state, int index, script::Intake& intake) {
 }
 
 void push_coordinate(lua_State* state, const Components& place) {
-    std::ranges::copy(place, push_place<LuaCoordinate>(state, place.size()));
+    std::ranges::copy(place, push_parts<LuaCoordinate>(state, place.size()));
 }
 
 void push_range(lua_State* state, const Range& range) {
-    double* const numbers = push_place<LuaRange>(state, 2 * range.start.size());
+    double* const numbers = push_parts<LuaRange>(state, 2 * range.start.size());
     std::ranges::copy(range.end, std::ranges::copy(range.start, numbers).out);
 }
 
-void install_places(lua_State* state) {
+void install_coordinates(lua_State* state) {
     define_class<LuaCoordinate>(state, {{"__index", read_component},
                                         {"__newindex", refuse_change},
                                         {"__len", count_components},
