@@ -1,5 +1,9 @@
 #include "tests/damage/readers.h"
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include "tests/media/font.h"
 #include "tests/media/pictures.h"
 #include "tests/support/damage.h"
@@ -14,8 +18,12 @@
 #include "vorexcore/media/fonts.h"
 #include "vorexcore/media/map_file.h"
 #include "vorexcore/media/sound/lipsync.h"
+#include "vorexcore/net/wire/deflate.h"
 #include "vorexcore/net/wire/websocket.h"
 #include "vorexcore/purchases/stripe_events.h"
+#include "vorexcore/server/http/routes.h"
+#include "vorexcore/server/network/listener.h"
+#include "vorexcore/server/state.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
 
@@ -43,6 +51,74 @@ bool read_frames(std::string input, const fs::path&) {
     const std::span<char> all(input);
     if (reader.feed(all.first(all.size() / 3), receive)) reader.feed(all.subspan(all.size() / 3), receive);
     return heard;
+}
+
+Inputs compressed_messages() {
+    const auto frame = [](int first_byte, std::string_view payload) {
+        return std::string{char(first_byte), char(0x80 | payload.size()), 0, 0, 0, 0}.append(payload);
+    };
+    std::string words, much;
+    for (int i = 0; i < 60; ++i) words += "word " + std::to_string(i * i % 17) + '\n';
+    websocket::deflate_into(much, std::string(60'000, 'x'), 126);  // more than the reader takes
+    std::string packed;
+    websocket::deflate_into(packed, words, 126);
+    const std::string_view all = packed;
+    return {frame(0xc1, all), frame(0x42, all.substr(0, 9)) + frame(0x89, "") + frame(0x80, all.substr(9)),
+            frame(0xc2, much)};
+}
+
+/// A server that answers everybody, and what it says to a client who sends that and nothing more.
+std::string said_to(std::string_view input) {
+    static constexpr Route routes[] = {
+        {"GET", "/", Access::none, [](auto&, auto&) { return text_response(200, "hello"); }},
+        {"POST", "/", Access::none, [](auto&, auto& request) { return text_response(200, request.body); }},
+    };
+    static ServerState state;
+    static const Router router(state, routes);
+    static const auto listener = *Listener::open(router, "127.0.0.1:0");
+
+    const int client = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in server{
+        .sin_family = AF_INET, .sin_port = htons(listener->port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    std::string said;
+    if (!::connect(client, reinterpret_cast<const sockaddr*>(&server), sizeof server)) {
+        ::send(client, input.data(), input.size(), MSG_NOSIGNAL);
+        ::shutdown(client, SHUT_WR);
+        char piece[4096];
+        for (long size; (size = ::recv(client, piece, sizeof piece, 0)) > 0;) said.append(piece, std::size_t(size));
+    }
+    ::close(client);
+    return said;
+}
+
+Inputs http1_requests() {
+    return {"GET /?a=%20 HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n",
+            "POST / HTTP/1.1\r\nHost: a\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n0\r\n\r\n"
+            "GET / HTTP/1.1\r\nHost: a\r\nCookie: a=1; b=2\r\nRange: bytes=1-2\r\n\r\n"};
+}
+bool read_http1(std::string input, const fs::path&) { return said_to(input).starts_with("HTTP/1.1 200"); }
+
+/// What follows the preface: without that it would be HTTP/1.1.
+Inputs http2_requests() {
+    return {
+        *from_hex("000000040000000000"                      // settings
+                  "00000a0105000000018286844101610f110162"  // GET /, with a host and a cookie
+                  "0000080600000000000102030405060708"      // a ping
+                  "000006010400000003838684410161"          // POST /,
+                  "00000500010000000368656c6c6f"            // and its body
+                  "00000408000000000000001000")};           // more room for answers
+}
+/// False when the server ended the connection or a request because of it.
+bool read_http2(std::string input, const fs::path&) {
+    const std::string said = said_to("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + input);
+    constexpr std::size_t head = 9;
+    constexpr char rst_stream = 3, goaway = 7;
+    for (std::size_t at = 0, size = 0; at + head <= said.size(); at += head + size) {
+        if (said[at + 3] == rst_stream || said[at + 3] == goaway) return false;
+        size = 0;
+        for (std::size_t i = 0; i < 3; ++i) size = size << 8 | std::uint8_t(said[at + i]);
+    }
+    return !said.empty();
 }
 
 Inputs archives() { return {project_file("tests/vorexcart/sample.vorexcart")}; }
@@ -154,6 +230,9 @@ bool read_signature(std::string input, const fs::path&) {
 
 const Reader rows[] = {
     {"WebSocketFrames", frames, Damage::any_byte, read_frames, 20'000},
+    {"CompressedMessages", compressed_messages, Damage::any_byte, read_frames, 20'000},
+    {"Http1", http1_requests, Damage::any_byte, read_http1, 1'000},
+    {"Http2", http2_requests, Damage::any_byte, read_http2, 1'000},
     {"Archives", archives, Damage::any_byte, read_archive, 1'500},
     {"Maps", maps, Damage::json, read_map, 3'000},
     {"Pictures", pictures, Damage::any_byte, read_picture, 3'000},
