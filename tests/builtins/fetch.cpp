@@ -63,23 +63,13 @@ TEST(Fetch, FollowsNoRedirectToAFile) {
 }
 
 TEST(Fetch, EndsWithAStop) {
-    const int silent = ::socket(AF_INET, SOCK_STREAM, 0);  // listens, and never answers
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ::bind(silent, reinterpret_cast<sockaddr*>(&address), size);
-    ::listen(silent, 1);
-    ::getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size);
-
+    const SilentServer silent;
     StopSignal signal;
     std::jthread other([&] {
         std::this_thread::sleep_for(20ms);
         signal.stop();
     });
-    const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-    EXPECT_EQ(http_fetch({.url = url, .method = "GET"}, signal).status, 0);
-    ::close(silent);
+    EXPECT_EQ(http_fetch({.url = silent.url, .method = "GET"}, signal).status, 0);
 }
 
 }  // namespace

@@ -11,18 +11,27 @@
 
 namespace vorex {
 
-/// Gives one answer after the other and remembers what was asked.
-class CannedServer {
-public:
-    explicit CannedServer(std::vector<std::string> answers) : listener(::socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+/// Listens on this machine, and takes no connection by itself.
+struct SilentServer {
+    SilentServer() {
+        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
         ::bind(listener, reinterpret_cast<sockaddr*>(&address), size);
         ::listen(listener, 5);
         ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
         url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
+    }
+    SilentServer(const SilentServer&) = delete;
+    ~SilentServer() { ::close(listener); }
+
+    const int listener = ::socket(AF_INET, SOCK_STREAM, 0);
+    std::string url;
+};
+
+/// Gives one answer after the other and remembers what was asked.
+class CannedServer : public SilentServer {
+public:
+    explicit CannedServer(std::vector<std::string> answers) {
         thread = std::jthread([this, answers = std::move(answers)] {
             for (const std::string& answer : answers) serve(answer);
         });
@@ -30,10 +39,8 @@ public:
     ~CannedServer() {
         ::shutdown(listener, SHUT_RDWR);  // an answer may be left that nobody asks for
         thread.join();
-        ::close(listener);
     }
 
-    std::string url;
     std::vector<std::string> requests;
 
 private:
@@ -56,7 +63,6 @@ private:
         ::close(connection);
     }
 
-    const int listener;
     std::jthread thread;
 };
 

@@ -84,25 +84,9 @@ TEST(WebClient, SaysWhyARequestHasFailed) {
     EXPECT_TRUE(send({.url = "file:///etc/passwd"}).fault);
 }
 
-/// Listens on this machine, and takes no connection by itself.
-struct Listener {
-    Listener() {
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t size = sizeof address;
-        ::bind(socket, reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(socket, 1);
-        ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-        place = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-    }
-    ~Listener() { ::close(socket); }
-
-    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-    std::string place;
-};
-
 TEST(WebClient, GivesUpWhenItsTimeIsOver) {
-    const Listener silent;
-    const Answer got = send({.url = "http://" + silent.place, .time_limit = std::chrono::milliseconds(20)});
+    const SilentServer silent;
+    const Answer got = send({.url = silent.url, .time_limit = std::chrono::milliseconds(20)});
     ASSERT_TRUE(got.fault);
     EXPECT_THAT(got.fault->text, testing::ContainsRegex("timed? ?out"));
 }
@@ -122,15 +106,15 @@ TEST(WebClient, TrustsNoCertificateThatSignsItself) {
     SSL_CTX_use_PrivateKey(tls.get(), key.get());
 
     std::signal(SIGPIPE, SIG_IGN);
-    const Listener listener;
+    const SilentServer silent;
     const std::jthread server([&] {
-        const int connection = ::accept(listener.socket, nullptr, nullptr);
+        const int connection = ::accept(silent.listener, nullptr, nullptr);
         const std::unique_ptr<SSL, decltype(&SSL_free)> session(SSL_new(tls.get()), SSL_free);
         SSL_set_fd(session.get(), connection);
         SSL_accept(session.get());
         ::close(connection);
     });
-    const Answer got = send({.url = "https://" + listener.place});
+    const Answer got = send({.url = "https" + silent.url.substr(4)});
     ASSERT_TRUE(got.fault);
     EXPECT_THAT(got.fault->text, HasSubstr("certificate"));
 }
