@@ -42,7 +42,7 @@ struct Session {
     std::string next(VmThread* other = nullptr) {
         VmThread& running = other ? *other : thread;
         if (host.run(running) != RunOutcome::Stopped) return "ended";
-        constexpr const char* reasons[] = {"breakpoint", "step", "pause", "error", "watch"};
+        constexpr const char* reasons[] = {"breakpoint", "step", "pause", "error"};
         const DebugStop& stop = *Debugger::stop_of(running);
         return reasons[static_cast<int>(stop.reason)] + (" " + std::to_string(stop.line));
     }
@@ -172,18 +172,6 @@ TEST(Debugger, OnePauseStopsOneThread) {
     EXPECT_EQ(vm_run(*other, session.host), RunOutcome::Yielded);
     EXPECT_EQ(vm_run(session.thread, session.host), RunOutcome::Yielded);
     EXPECT_EQ(Debugger::stop_of(session.thread), nullptr);
-}
-
-TEST(Debugger, WatchesStopAfterAChange) {
-    Session session;
-    session.run_to("main.vorex", 8);
-    session.debugger.add_watch("nothing");
-    session.debugger.add_watch("total");
-    session.debugger.add_watch("HERO.hp");
-    EXPECT_EQ(session.next(), "watch 9");
-    const WatchChange change = *Debugger::stop_of(session.thread)->watch;
-    EXPECT_EQ(change.path + " " + change.before + " " + change.now, "HERO.hp 1 3");
-    EXPECT_EQ(session.next(), "ended");
 }
 
 TEST(Debugger, ErrorValuesOfTheHost) {

@@ -102,7 +102,7 @@ bool Debugger::watches(VmThread& thread) {
     DebuggedThread& state = state_of(thread);
     state.stop.reset();
     state.stopped_at = nullptr;
-    const bool needed = state.step || pause_requested || !breakpoints.empty() || !watched.empty();
+    const bool needed = state.step || pause_requested || !breakpoints.empty();
     if (!needed) state.line_marks.clear();
     return needed;
 }
@@ -125,8 +125,6 @@ bool Debugger::stops_before(VmThread& thread) {
         stop(thread, StopReason::Step);
     else if (breakpoint_stops(thread, line))
         stop(thread, StopReason::Breakpoint);
-    else if (auto change = first_change(thread))
-        stop(thread, StopReason::WatchChanged).watch = std::move(change);
     return state.stop.has_value();
 }
 
@@ -153,23 +151,6 @@ bool Debugger::breakpoint_stops(VmThread& thread, Line line) {
         tell(thread, message_error_display(*engine.program().messages, error), true);
         return true;
     }
-}
-
-std::optional<WatchChange> Debugger::first_change(const VmThread& thread) {
-    std::optional<WatchChange> first;
-    for (Watch& watch : watched) {
-        const std::optional<Value> value = debug_path_value(thread, 0, watch.path);
-        if (!value) continue;
-        std::string now;
-        try {
-            now = value_to_text(*value);
-        } catch (const VorexError&) {
-            continue;  // too long to show, which is no fault of the program's
-        }
-        if (!first && watch.shown && *watch.shown != now) first = WatchChange{watch.path, *watch.shown, now};
-        watch.shown = std::move(now);
-    }
-    return first;
 }
 
 }  // namespace vorex::basic2

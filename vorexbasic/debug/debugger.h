@@ -1,4 +1,4 @@
-// Stops the threads of a running program: at breakpoints, after steps, on request, and when a watched value changes.
+// Stops the threads of a running program: at breakpoints, after steps and on request.
 //
 // A run that it stops ends as `RunOutcome::Stopped`; running the thread again goes on from there. Everything but
 // `request_pause` needs the engine's lock.
@@ -55,9 +55,6 @@ public:
     void request_pause() { pause_requested = true; }
     /// Lets a stopped thread stop again at the next line: anywhere, outside the calls it makes, or outside this call.
     static void step(VmThread& thread, StepMode mode);
-    /// For paths as in `debug_path_value`.
-    void add_watch(std::string path) { watched.push_back({std::move(path)}); }
-    void clear_watches() { watched.clear(); }
     bool stop_on_error_values = false;
     /// Works out the text of a breakpoint, for a host that watches over that.
     using Evaluation = std::function<Value()>;
@@ -70,23 +67,17 @@ public:
 
 private:
     using Line = std::pair<std::uint32_t, std::uint32_t>;  // with its file's number in front
-    struct Watch {
-        std::string path;
-        std::optional<std::string> shown = {};
-    };
 
     bool watches(VmThread& thread) override;
     bool stops_before(VmThread& thread) override;
     bool stops_after_error(VmThread& thread, const VorexError& error) override;
 
     bool breakpoint_stops(VmThread& thread, Line line);
-    std::optional<WatchChange> first_change(const VmThread& thread);
     void tell(const VmThread& thread, std::string text, bool is_error);
     const std::vector<Line>& breakable_lines();
 
     RunningEngine& engine;
     std::map<Line, Breakpoint> breakpoints;
-    std::vector<Watch> watched;
     std::atomic<bool> pause_requested = false;
     std::deque<DebugEvent> events;
     EvaluateCache cache;

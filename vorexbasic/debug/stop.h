@@ -13,19 +13,14 @@ namespace vorex::basic2 {
 
 struct Step;
 
-enum class StopReason { Breakpoint, Step, Pause, ErrorValue, WatchChanged };
+enum class StopReason { Breakpoint, Step, Pause, ErrorValue };
 enum class StepMode { into, over, out };
-
-struct WatchChange {
-    std::string path, before, now;
-};
 
 struct DebugStop {
     StopReason reason;
     std::string file;
     std::uint32_t line;
     std::optional<VorexError> error = {};  // that a host function answered
-    std::optional<WatchChange> watch = {};
 };
 
 struct DebuggedThread {

@@ -49,7 +49,7 @@ std::optional<Value> take_variable(const VmThread& thread, std::size_t frame,
 }
 
 std::optional<Value> child_of(const Value& value, std::string_view name) {
-    // A watch asks at every line, so arrays and maps aren't listed where that can be helped.
+    // Arrays and maps may be long, and are listed only where nothing else helps.
     if (value.is(Kind::array)) {
         if (name.starts_with('+')) name.remove_prefix(1);
         std::size_t index = 0;
