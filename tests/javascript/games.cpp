@@ -31,8 +31,10 @@ TEST(JavaScript, endsWhenNothingIsOpen) {
               "");
     EXPECT_EQ(game.file("out.txt"), "last");
 
-    TestGame cleared;
-    EXPECT_EQ(cleared.play("main.js", "const t = setTimeout(() => {}, 1e9); setTimeout(() => clearTimeout(t), 5);"),
+    TestGame cleared;  // while the game sleeps until then
+    EXPECT_EQ(cleared.play("main.js", R"js(
+        const last = setTimeout(() => {}, 1e9);
+        vorex.call_timer(() => clearTimeout(last), 5, { unit: "milliseconds" });)js"),
               "");
 }
 

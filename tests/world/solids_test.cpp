@@ -371,6 +371,18 @@ TEST_F(Solids, ANewSpriteOfAnOldNumberIsANewContact) {
     }
 }
 
+TEST_F(Solids, AHandlerThatComesBackHearsOfWhatItsSpriteTouches) {
+    sprite(1), sprite(2);
+    for (int times = 0; times < 2; ++times) {
+        behave(1, {on_collision()});
+        steps(2);
+        EXPECT_EQ(records().size(), 1u);
+        world.clear_behaviors(0, 1);
+        steps(1);
+        EXPECT_THAT(records(), IsEmpty());
+    }
+}
+
 TEST_F(Solids, AFloorMayBeAsLongAsNumbersGo) {
     boundary(wall("floor", -2e9, 42, 2e9, 60));
     sprite(1);
