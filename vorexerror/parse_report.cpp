@@ -125,6 +125,9 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
     const std::string done = capital_letters(trim(before)), left = capital_letters(rest);
     if (done.ends_with("ELSE IF") || (done.ends_with("ELSE") && left.starts_with("IF "))) return "ELSEIF";
+    if (unknown && first == "IF" && (done.ends_with(" GOTO") || done.ends_with(" IF") || done.ends_with(" FOR")))
+        return "GOTO";
+    if (unknown && rest.empty()) return "CALL";  // a SUB's name, or a name with something in brackets
     if (unknown || expected == "program") return "statement";
     if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
     const auto expects = [&](std::string_view rule) { return expected.find(rule) != expected.npos; };

@@ -9,7 +9,9 @@
 namespace vorex {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 std::string repeated(std::string_view text, int count) {
     std::string all;
@@ -72,10 +74,19 @@ TEST(LuauErrors, areReportedAtTheirLinesWithHints) {
     });
 }
 
-TEST(LuauErrors, nameNoColumnInTheLog) {
+TEST(LuauErrors, standInTheLogLineByLineWithoutAColumn) {
     TestGame game(TestGame::on_server);
-    game.play("main.lua", "\nerror('no way')");
-    EXPECT_THAT(log_lines(game.last_error()), HasSubstr("[Host] LUA error at main.lua:2: no way"));
+    game.play("main.lua", "local f = function() error('no\\n\\27 way') end\nf()");
+    EXPECT_THAT(
+        log_lines(game.last_error()),
+        StartsWith("[Host] LUA error at main.lua:1: no\n[Host]   \\x1b way\n[Host]       called from main.lua:2\n"
+                   "[Host]   hint: "));
+
+    ProgramError deep;
+    deep.message = repeated("call\n", 99) + "last";
+    const std::string lines = log_lines(deep);
+    EXPECT_EQ(std::ranges::count(lines, '\n'), 40);
+    EXPECT_THAT(lines, EndsWith("\n[Host]   last"));
 }
 
 TEST(LuauErrors, whatIsTooDeepIsTheGamesOwn) {

@@ -130,10 +130,13 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:5", "x = ", "not_expr", "I was expecting a value or expression here."},
         {"3:25", "IF a THEN b = 1 ELSE IF c THEN d = 2", "lvalue_postfix",
          "Another `IF` can't follow an `ELSE` in its line."},
+        {"3:16", "IF a THEN GOTO b", "lvalue_postfix", "This can't stand in an `IF` of one line."},
         {"3:13", "WHILE x < 3 THEN", after_value, "There's something unexpected at the end of this line."},
         {"3:16", "SET SPRITE 1, 2", after_value, "I was expecting a comma here to separate values."}};
     for (const auto& [place, code, expected, message] : cases)
         EXPECT_EQ(friendly_parse_message(parse_error(place, code, expected), {"a.bas", 7}).message, message) << code;
+    EXPECT_EQ(friendly_parse_message(parse_error("3:9", "Greet(3)", "lvalue_postfix")).tip,
+              "Check the spelling. If it is a SUB of yours, write `CALL` before it: `CALL Name(1, 2)`");
 }
 
 TEST(ParseReport, PointsIntoTheFileThatALineCameFrom) {

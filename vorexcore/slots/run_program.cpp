@@ -14,6 +14,7 @@
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/queue_reader.h"
 #include "vorexerror/log.h"
+#include "vorexerror/text_lines.h"
 
 namespace vorex {
 
@@ -59,11 +60,25 @@ static std::string place_of(const ProgramError& error) {
     return error.column == 0 ? line : fmt::format("{}{}{}", line, error.file ? ":" : ", col ", error.column);
 }
 
+/// Both texts may quote what a player has sent, so each of their lines stands behind the program's name.
 std::string log_lines(const ProgramError& error, std::string_view whose) {
-    constexpr std::size_t longest = 2000;  // both may quote what a player has sent
-    std::string lines = fmt::format("[{}] {} error at {}: {}", whose, error.statement.value_or("runtime"),
-                                    place_of(error), log_text(error.message, longest));
-    if (error.hint) lines += fmt::format("\n[{}]   hint: {}", whose, log_text(*error.hint, longest));
+    constexpr std::size_t longest = 2000, first_lines = 10, last_lines = 30;
+    std::string lines;
+    const auto add = [&](std::string_view before, std::string_view text) {
+        const auto parts = lines_of(text);
+        lines += fmt::format("{}[{}] {}", lines.empty() ? "" : "\n", whose, before);
+        for (std::size_t i = 0; i < parts.size(); ++i) {
+            if (i > 0) lines += fmt::format("\n[{}]   ", whose);
+            if (i == first_lines && parts.size() > first_lines + last_lines) {
+                lines += "…";
+                i = parts.size() - last_lines - 1;
+            } else {
+                lines += log_text(parts[i], longest);
+            }
+        }
+    };
+    add(fmt::format("{} error at {}: ", error.statement.value_or("runtime"), place_of(error)), error.message);
+    if (error.hint) add("  hint: ", *error.hint);
     return lines;
 }
 
