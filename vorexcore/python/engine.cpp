@@ -24,6 +24,9 @@ Result<> initialize() {
     PyPreConfig before;
     PyPreConfig_InitIsolatedConfig(&before);
     before.utf8_mode = 1;
+#ifndef NDEBUG
+    before.allocator = PYMEM_ALLOCATOR_MALLOC;  // so that the sanitizers see each of its objects
+#endif
     TRY(worked(Py_PreInitialize(&before)));
 
     PyConfig config;
