@@ -127,8 +127,10 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     if (done.ends_with("ELSE IF") || (done.ends_with("ELSE") && left.starts_with("IF "))) return "ELSEIF";
     if (unknown && first == "IF" && (done.ends_with(" GOTO") || done.ends_with(" IF") || done.ends_with(" FOR")))
         return "GOTO";
-    if (unknown && rest.empty()) return "CALL";  // a SUB's name, or a name with something in brackets
-    if (unknown || expected == "program") return "statement";
+    // A SUB's name, a name with something in brackets, or one with arguments behind it.
+    if (unknown && (rest.empty() || in_name(rest[0]) || rest[0] == '"')) return "CALL";
+    const bool begins_line = trim(before).empty() && expected.find(',') != expected.npos;  // where no comma is missing
+    if (unknown || expected == "program" || begins_line) return "statement";
     if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
     const auto expects = [&](std::string_view rule) { return expected.find(rule) != expected.npos; };
     if (expects("EOI")) return {};

@@ -127,6 +127,8 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:9", "DIM a(10)", after_value, "I need `AS` and a type here."},
         {"3:11", "IF (x = 1 THEN PRINT 2", after_value, "Looks like there's a missing closing parenthesis."},
         {"3:5", "LET x = 5", "lvalue_postfix", "I don't recognize this as a valid statement."},
+        {"3:5", "    SET COLOR red", "shader_comment, end_when, or shader_stmt_line",
+         "I don't recognize this as a valid statement."},
         {"3:5", "x = ", "not_expr", "I was expecting a value or expression here."},
         {"3:25", "IF a THEN b = 1 ELSE IF c THEN d = 2", "lvalue_postfix",
          "Another `IF` can't follow an `ELSE` in its line."},
@@ -135,8 +137,9 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:16", "SET SPRITE 1, 2", after_value, "I was expecting a comma here to separate values."}};
     for (const auto& [place, code, expected, message] : cases)
         EXPECT_EQ(friendly_parse_message(parse_error(place, code, expected), {"a.bas", 7}).message, message) << code;
-    EXPECT_EQ(friendly_parse_message(parse_error("3:9", "Greet(3)", "lvalue_postfix")).tip,
-              "Check the spelling. If it is a SUB of yours, write `CALL` before it: `CALL Name(1, 2)`");
+    for (const char* code : {"Greet(3)", "Greet 3"})
+        EXPECT_EQ(friendly_parse_message(parse_error(code[5] == ' ' ? "3:7" : "3:9", code, "lvalue_postfix")).tip,
+                  "Check the spelling. If it is a SUB of yours, write `CALL` before it: `CALL Name(1, 2)`");
 }
 
 TEST(ParseReport, PointsIntoTheFileThatALineCameFrom) {

@@ -4,13 +4,17 @@
 
 #include <ranges>
 
+#include "vorexbasic/front/names.h"
 #include "vorexbasic/vm/thread.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/reports.h"
 
 namespace vorex::basic2 {
 
-Fault worded(const Messages& messages, const VorexError& error) {
+Fault worded(const Messages& messages, VorexError error) {
+    // The engine's modifiers stand in a namespace for each statement, which no game writes.
+    for (auto& [name, text] : error.params)
+        if (name == "name" && text.starts_with("options.")) text = name_after_last_dot(text);
     return {message_text(messages, error), message_tip(messages, error), error.file, std::uint32_t(error.line)};
 }
 
@@ -41,6 +45,11 @@ void report(ExecContext& context, const Fault& fault) {
     context.position = position;
 }
 
-void refuse_call(std::string_view reason) { fail("engine-refused", {{"reason", reason}}); }
+void refuse_call(std::string_view reason) {
+    constexpr std::string_view shape = "vorex.Mutation";  // as the script languages call it
+    std::string said(reason);
+    if (const auto at = said.find(shape); at != said.npos) said.replace(at, shape.size(), "MUTATION");
+    fail("engine-refused", {{"reason", said}});
+}
 
 }  // namespace vorex::basic2

@@ -23,7 +23,7 @@ struct Fault {
     std::string file;
     std::uint32_t line = 0;
 };
-Fault worded(const Messages& messages, const VorexError& error);
+Fault worded(const Messages& messages, VorexError error);
 /// The error of a thread that has failed, with a line for each of the innermost calls around it.
 Fault fault_of(const VmThread& thread);
 /// Ends the program.

@@ -305,8 +305,8 @@ const Symbol* find_callable_name(std::string_view name, std::string_view space, 
 
 GameValue call_by_text(std::string_view name, std::string_view space, std::span<const Expr> arguments, ExecContext& c) {
     if (const Symbol* symbol = find_callable_name(name, space, c)) return call_symbol(*symbol, arguments, c);
-    if (const auto [object, method] = find_method_by_name(name, space, c); method)
-        return call(*method, arguments, object, c);
+    const auto [object, method] = find_method_by_name(name, space, c);
+    if (method) return call(*method, arguments, object, c);
     const GameValue variable = read_name(name, space, c);
     if (variable.kind() == Kind::ARRAY || variable.kind() == Kind::OBJECT) {
         Expr what;
@@ -314,7 +314,10 @@ GameValue call_by_text(std::string_view name, std::string_view space, std::span<
         what.symbol = c.program.intern(name);
         return choose(variable, eval_all(arguments, c), what, c, true);
     }
-    c.report(Report::function_undefined, {name});
+    if (const Object* typed = object.get_if<Object>(); typed && !typed->class_name.empty())
+        c.report(Report::method_missing, {typed->class_name, name.substr(name.find('.') + 1)});
+    else
+        c.report(Report::function_undefined, {name});
     return 0;
 }
 

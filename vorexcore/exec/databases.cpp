@@ -440,13 +440,12 @@ bool open_database(ExecContext& context, std::string path, bool writable, Handle
     if (refuse_handle_in_use(context, number, "OPEN DATABASE")) return false;
     Program& program = context.program;
     const auto opened = program.databases->open(number, std::move(path), writable, *program.loader);
-    if (!opened)
+    if (!opened && writable)
         context.report("OPEN DATABASE", opened.error(),
-                       writable
-                           ? "A writable database is created if it does not exist, so this is usually a path that "
-                             "cannot be written, or a file that is not a database."
-                           : "A read expects the database to exist — check the name, and that it is bundled in the "
-                             "cart. To create one, open it FOR OUTPUT.");
+                       "A writable database is created if it does not exist, so this is usually a path that cannot be "
+                       "written, or a file that is not a database.");
+    else if (!opened)
+        context.report(Report::database_unreadable, {opened.error()});
     return static_cast<bool>(opened);
 }
 

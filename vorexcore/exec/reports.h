@@ -56,6 +56,7 @@ enum class Report : std::uint16_t {
 
     // ---- database ----
     sql_null,               // block, column, row from 1
+    database_unreadable,    // error
     sql_into_without_rows,  // block
 
     // ---- engine ----
@@ -212,6 +213,8 @@ enum class Report : std::uint16_t {
     // ---- multiplayer ----
     call_player_needs_multiplayer,
     call_host_needs_multiplayer,
+    call_player_unfit,  // what is wrong
+    call_host_unfit,    // what is wrong
     me_set_on_client,
     me_field_unknown,  // field
     players_set_on_client,

@@ -134,9 +134,9 @@ std::string host_handler_event(std::string_view id) { return "__HOST " + upper_c
 /// The statement gives the SUB `gets` arguments.
 static std::optional<Callback> admitted_callback(ExecContext& context, std::string_view statement, std::string_view sub,
                                                  std::size_t given, const Guard* guard, Report needs_multiplayer,
-                                                 const char* hint, std::size_t gets) {
+                                                 Report unfit, std::size_t gets) {
     if (given) {
-        context.report(statement, fmt::format("{}() takes no arguments here ({} given)", sub, given), hint);
+        context.report(unfit, {fmt::format("{}() takes no arguments here ({} given)", sub, given)});
         return {};
     }
     Admission admission = check_guard(context, statement, guard);
@@ -147,16 +147,14 @@ static std::optional<Callback> admitted_callback(ExecContext& context, std::stri
     }
     const Callable target = find_callable(context.program, sub);
     if (!target) {
-        context.report(statement, fmt::format("There is no SUB {}", sub), hint);
+        context.report(unfit, {fmt::format("There is no SUB {}", sub)});
         return {};
     }
     if (!target.counts().hold(gets)) {  // the name of a script's function would say nothing
         const std::size_t takes = target.counts().nearest(gets);
-        context.report(
-            statement,
-            fmt::format("This calls its SUB with {}, which takes {} parameter{}", gets ? "the player" : "nothing",
-                        takes ? std::to_string(takes) : "no", takes == 1 ? "" : "s"),
-            hint);
+        context.report(unfit, {fmt::format("This calls its SUB with {}, which takes {} parameter{}",
+                                           gets ? "the player" : "nothing", takes ? std::to_string(takes) : "no",
+                                           takes == 1 ? "" : "s")});
         return {};
     }
     return Callback{.handler = std::string(sub), .once = std::move(admission.once)};
@@ -164,11 +162,8 @@ static std::optional<Callback> admitted_callback(ExecContext& context, std::stri
 
 void register_call_player(ExecContext& context, std::string_view sub, std::string_view id, std::size_t given,
                           const Guard* guard) {
-    auto callback = admitted_callback(
-        context, "CALL PLAYER", sub, given, guard, Report::call_player_needs_multiplayer,
-        "Write CALL PLAYER OnJoin() AS \"id\" and give the SUB one parameter: the runtime passes it the player object "
-        "(.SLOT, .NAME$, .JOINED, ...).",
-        1);
+    auto callback = admitted_callback(context, "CALL PLAYER", sub, given, guard, Report::call_player_needs_multiplayer,
+                                      Report::call_player_unfit, 1);
     if (!callback) return;
     context.program.events->set(player_handler_event(id), {std::move(*callback), true});
     context.program.net->add_player_handler(context.program.slot, upper_case(id));
@@ -176,11 +171,8 @@ void register_call_player(ExecContext& context, std::string_view sub, std::strin
 
 void register_call_host(ExecContext& context, std::string_view sub, std::string_view id, std::size_t given,
                         const Guard* guard) {
-    auto callback =
-        admitted_callback(context, "CALL HOST", sub, given, guard, Report::call_host_needs_multiplayer,
-                          "Write CALL HOST OnBecameHost() AS \"id\" with a SUB that takes no parameters: the runtime "
-                          "calls it when this player becomes the host.",
-                          0);
+    auto callback = admitted_callback(context, "CALL HOST", sub, given, guard, Report::call_host_needs_multiplayer,
+                                      Report::call_host_unfit, 0);
     if (!callback) return;
     context.program.events->set(host_handler_event(id), {std::move(*callback)});
     if (side_of(context.program) == Side::HOST) fire_event(context, host_handler_event(id), {});
