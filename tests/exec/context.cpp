@@ -37,6 +37,17 @@ TEST_F(Game, TextsOfTheTableTakeTheirValues) {
     EXPECT_THAT(*worded(Report::sql_null, {"top", "score", 3}).tip, HasSubstr("IFNULL(score, 0) AS score"));
 }
 
+TEST(Hints, FollowTheLanguageOfTheProgram) {
+    const auto hint_in = [](LanguageKind language) {
+        TestProgram game;
+        game.program.language = language;
+        game.context->report(Report::sprite_parent_ring, {1, 2});
+        return game.last_error().hint;
+    };
+    EXPECT_EQ(hint_in(LanguageKind::VorexBasic), "Take it off first with SET SPRITE 2 PARENT NONE.");
+    EXPECT_EQ(hint_in(LanguageKind::VorexBasic2), "Take it off first: set clear_parent on sprite 2.");
+}
+
 TEST_F(Game, OnlySoManyStatementsRunBetweenTwoFrames) {
     const SourcePosition at{&file, 1, 1};
     context.enter(at);

@@ -1,4 +1,4 @@
-// The examples of docs/basic.md and docs/scripting.md do what these say of them.
+// The examples of docs/basic.md, docs/basic2-games.md and docs/scripting.md do what these say of them.
 #include <map>
 #include <sstream>
 
@@ -50,17 +50,55 @@ TEST(BasicGuide, printsWhatItShows) {
     }
 }
 
-TEST(BasicGuide, hasGamesThatRunToTheirEndForAPlayer) {
+const SignalValueProto one{std::int64_t(1)};
+
+/// Somebody comes and goes, and a player sends the host and their own program what no handler expects.
+void trouble(const RunningServer& server, Player& player, std::initializer_list<const char*> events) {
+    const SignalValueProto odd[] = {
+        {std::string("1")},       {std::string("count")}, {std::int64_t(-1)}, {std::int64_t(99)}, {0.5},
+        {SignalArrayProto{{one}}}};
+    Player(server, "Bob").show_life();
+    for (const char* event : events)
+        for (const SignalValueProto& value : odd) {
+            player.signal_host(event, {value});
+            player.signal_own(event, {value});
+        }
+}
+
+TEST(BasicGuide, hasGamesThatOutliveWhateverPlayersDo) {
     const auto all = examples();
     ASSERT_THAT(all, Contains(Field(&Example::kind, "basic server")));
     for (const auto& [kind, text] : all) {
         if (kind != "basic server") continue;
         SCOPED_TRACE(text);
-        RunningServer server(text + R"(IF NOT ME.ISHOST THEN EVENT CLIENT ME.SLOT "Say" ("done"))" + stay);
+        RunningServer server(text + R"(
+SUB Answer()
+  EVENT CLIENT ME.SLOT "Say" ("here")
+END SUB
+IF NOT ME.ISHOST THEN
+  CALL EVENT Answer() AS "ask"
+  EVENT CLIENT ME.SLOT "Say" ("done")
+END IF)" + stay);
         Player ann(server, "Ann");
         EXPECT_EQ(ann.hear(), "done");
+        trouble(server, ann, {"chat", "arrivals", "tell"});
+        ann.signal_own("ask");
+        EXPECT_EQ(ann.hear(), "here");
         EXPECT_THAT(server.log(), Not(HasSubstr("error")));
     }
+}
+
+TEST(BasicTwoGuide, hasAGameThatOutlivesWhateverPlayersDo) {
+    const auto all = examples("basic2-games.md");
+    const auto settings = std::ranges::find(all, "json", &Example::kind);
+    const auto game = std::ranges::find(all, "vorex server", &Example::kind);
+    ASSERT_TRUE(settings != all.end() && game != all.end());
+    RunningServer server(Files{{"vorexnet.json", settings->text}, {"main.vorex", game->text + stay}});
+    Player ann(server, "Ann");
+    trouble(server, ann, {"buy"});
+    ann.signal_host("buy", {one});
+    ann.await(R"("SOLD":8)");
+    EXPECT_THAT(server.log(), Not(HasSubstr("error")));
 }
 
 /// How a program answers a player who asks whether it still runs, and stays for that.
@@ -81,10 +119,6 @@ const std::map<std::string, Script> scripts{
 };
 
 TEST(ScriptingGuide, hasGamesThatOutliveWhateverPlayersDo) {
-    const SignalValueProto one{std::int64_t(1)};
-    const SignalValueProto odd[] = {
-        {std::string("1")},       {std::string("count")}, {std::int64_t(-1)}, {std::int64_t(99)}, {0.5},
-        {SignalArrayProto{{one}}}};
     const auto all = examples("scripting.md");
     const auto settings = std::ranges::find(all, "json", &Example::kind);
     ASSERT_NE(settings, all.end());
@@ -96,9 +130,7 @@ TEST(ScriptingGuide, hasGamesThatOutliveWhateverPlayersDo) {
         const auto& [main_file, answer, stay] = script->second;
         RunningServer server(Files{{"vorexnet.json", settings->text}, {main_file, answer + text + stay}});
         Player ann(server, "Ann");
-        Player(server, "Bob").show_life();  // and is gone
-        for (const char* event : {"found", "dig"})
-            for (const SignalValueProto& value : odd) ann.signal_host(event, {value});
+        trouble(server, ann, {"found", "dig"});
         const auto has_scored = [&] {  // at first their own program doesn't know the function yet
             ann.signal_host("found", {one});
             ann.signal_host("ask");

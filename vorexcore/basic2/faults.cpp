@@ -8,6 +8,7 @@
 #include "vorexbasic/vm/thread.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/ops/operation.h"
 
 namespace vorex::basic2 {
 
@@ -15,7 +16,11 @@ Fault worded(const Messages& messages, VorexError error) {
     // The engine's modifiers stand in a namespace for each statement, which no game writes.
     for (auto& [name, text] : error.params)
         if (name == "name" && text.starts_with("options.")) text = name_after_last_dot(text);
-    return {message_text(messages, error), message_tip(messages, error), error.file, std::uint32_t(error.line)};
+    Fault fault{message_text(messages, error), message_tip(messages, error), error.file, std::uint32_t(error.line)};
+    if (error.code == "too-many-arguments" &&
+        std::ranges::count(ops::op_table(), error.param("name"), &ops::OpSpec::statement))
+        fault.tip = "Its options follow `!!` by their names, as in `SET SPRITE 5 !! x(10) y(20)`.";
+    return fault;
 }
 
 Fault fault_of(const VmThread& thread) {

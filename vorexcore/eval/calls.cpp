@@ -314,10 +314,8 @@ GameValue call_by_text(std::string_view name, std::string_view space, std::span<
         what.symbol = c.program.intern(name);
         return choose(variable, eval_all(arguments, c), what, c, true);
     }
-    if (const Object* typed = object.get_if<Object>(); typed && !typed->class_name.empty())
-        c.report(Report::method_missing, {typed->class_name, name.substr(name.find('.') + 1)});
-    else
-        c.report(Report::function_undefined, {name});
+    const Object* receiver = object.get_if<Object>();
+    c.report(Report::function_undefined, {name}, receiver && !receiver->class_name.empty() ? 1 : 0);
     return 0;
 }
 

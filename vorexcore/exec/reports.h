@@ -27,7 +27,7 @@ enum class Report : std::uint16_t {
 
     // ---- calls ----
     argument_count,            // function, expected, given, signature, "" or "s", "is" or "are"
-    function_undefined,        // function
+    function_undefined,        // function. Tips 1: a method
     function_byref_parameter,  // parameter
     method_missing,            // type, method
     method_receiver_untyped,

@@ -36,6 +36,8 @@ GfxEvent default_answer(const GfxCommand& request) {
         return E::ResourceLoaded{text->name, as_size(characters * text->font_size), as_size(text->font_size)};
     }
     if (value.get_if<C::StartLineInput>()) return E::LineInputComplete{};
+    if (value.get_if<C::ReadImageData>() || value.get_if<C::ReadLayerPixels>())
+        return E::Error{"this run draws nothing, so there are no pixels to read"};
     const bool settled = value.get_if<C::CreateShader>() || value.get_if<C::SetSpriteShader>() ||
                          value.get_if<C::SetLayerShader>() || value.get_if<C::UpdateSpriteShaderParams>() ||
                          value.get_if<C::UpdateLayerShaderParams>();
