@@ -4,6 +4,7 @@
 #include <cmath>
 #include <random>
 
+#include "vorexcore/net/net_state.h"
 #include "vorexcore/world/boundaries.h"
 #include "vorexcore/world/sprite.h"
 #include "vorexcore/world/sprite_world.h"
@@ -74,6 +75,32 @@ void idle(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(world.step());
 }
 BENCHMARK(idle);
+
+/// 3,000 moving sprites in so many rooms, and what a step costs until all 200 players, who are spread over the rooms,
+/// have been told.
+void rooms(benchmark::State& state) {
+    const std::int64_t count = state.range(0);
+    const auto room = [&](std::int64_t number) { return "room " + std::to_string(number % count); };
+    NetState net({.max_players = 255}, std::make_shared<SpriteWorld>());
+    for (SpriteId id = 0; id < 3000; ++id) {
+        net.world->enable_sprite(0, id, {.room = room(id)});
+        net.world->set_room(0, id, true, room(id));
+        net.world->set_velocity(0, id, 1, 1);
+    }
+    std::vector<std::shared_ptr<Outbox>> players;
+    for (int i = 0; i < 200; ++i) {
+        players.push_back(std::make_shared<Outbox>([] {}));
+        const ProgramSlot slot = *net.add_player({}, players.back());
+        net.set_room(slot, room(i * 15));
+        players.back()->release();
+    }
+    for (auto _ : state) {
+        net.world->step([&](const StepResult& step) { net.send_step(step); });
+        for (const auto& player : players)
+            while (!player->take().bytes().empty()) continue;
+    }
+}
+BENCHMARK(rooms)->Arg(10)->Arg(3000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 // What the players' clients are sent, and who gets it.
 #include <algorithm>
 #include <tuple>
+#include <unordered_map>
 
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/world/step_result.h"
@@ -217,19 +218,26 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
 
 void NetState::send_step(const StepResult& step) {
     if (step.audiences.empty()) return;
-    // What everybody in a room belongs to, and what only a sprite's owner does.
-    std::map<std::string_view, std::vector<bool>> rooms;
+    // What everybody sees, what those in a room do, and what only a sprite's owner does. There may be thousands of
+    // rooms, each with one audience.
+    std::vector<bool> seen_by_all(step.audiences.size());
+    std::unordered_map<std::string_view, std::size_t> rooms;
     std::map<ProgramSlot, std::vector<std::size_t>> owned;
-    for (std::size_t i = 0; i < step.audiences.size(); ++i)
-        if (!step.audiences[i].synced) owned[step.audiences[i].owner].push_back(i);
-    const auto seen_by = [&](const PlayerRecord& player) {
-        const auto [known, is_new] = rooms.try_emplace(player.room);
-        if (is_new)
-            for (const Audience& one : step.audiences)
-                known->second.push_back(one.synced && Audience::in_room(one.room, player.room));
-        std::vector<bool> seen = known->second;
+    for (std::size_t i = 0; i < step.audiences.size(); ++i) {
+        const auto& [owner, synced, room] = step.audiences[i];
+        if (!synced)
+            owned[owner].push_back(i);
+        else if (Audience::in_room(room, ""))
+            seen_by_all[i] = true;
+        else
+            rooms.emplace(room, i);
+    }
+    const auto seen_besides = [&](const PlayerRecord& player) {
+        std::vector<std::size_t> seen;
+        if (const auto shared = rooms.find(player.room); shared != rooms.end()) seen.push_back(shared->second);
         if (const auto own = owned.find(player.slot); own != owned.end())
-            for (const std::size_t i : own->second) seen[i] = step.audiences[i].reaches(player.slot, player.room);
+            for (const std::size_t i : own->second)
+                if (step.audiences[i].reaches(player.slot, player.room)) seen.push_back(i);
         return seen;
     };
 
@@ -238,14 +246,16 @@ void NetState::send_step(const StepResult& step) {
         std::vector<SharedMessage> plain;
         std::optional<MovedSprites> moved;  // the first of them, for players who have scrolled
     };
-    std::map<std::vector<bool>, Messages> all;
+    std::map<std::vector<std::size_t>, Messages> all;
     std::shared_lock hold(lock);
     for (const auto& [slot, player] : players) {
         if (!player.outbox) continue;
-        const auto [entry, is_new] = all.try_emplace(seen_by(player.record));
+        const auto [entry, is_new] = all.try_emplace(seen_besides(player.record));
         Messages& messages = entry->second;
         if (is_new) {
-            messages.commands = step.commands(entry->first);
+            std::vector<bool> seen = seen_by_all;
+            for (const std::size_t i : entry->first) seen[i] = true;
+            messages.commands = step.commands(seen);
             for (const GfxCommand& command : messages.commands)
                 messages.plain.push_back(encode_graphics_frame(command));
         }
