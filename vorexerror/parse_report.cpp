@@ -132,7 +132,14 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     const bool begins_line = trim(before).empty() && expected.find(',') != expected.npos;  // where no comma is missing
     if (unknown || expected == "program" || begins_line) return "statement";
     if (rest.starts_with('"') && rest.find('"', 1) == rest.npos) return "string_content";
+    constexpr std::string_view in_brackets[] = {"ALPHA",  "ROTATE",    "SCALETO", "ORIGIN",
+                                                "PARENT", "ELEVATION", "REGION",  "MAP"};
+    const std::string_view option = std::string_view(left).substr(0, left.find(' '));
+    if (first == "SET" && std::ranges::count(in_brackets, option) &&
+        !trim(std::string_view(left).substr(option.size())).starts_with('('))
+        return "ALPHA";
     const auto expects = [&](std::string_view rule) { return expected.find(rule) != expected.npos; };
+    if (expects("event_target")) return "string";
     if (expects("EOI")) return {};
     if (expects("not_expr") || expects("primary")) return "expression";
 

@@ -48,6 +48,15 @@ TEST_F(StoredFilesTest, HideTheGamesFilesFromTheirOwnerOnly) {
     EXPECT_EQ(*files(FileOwner{"local:1"})->read_text("s.txt"), "Ann's");
 }
 
+TEST_F(StoredFilesTest, ArentTakenForMissingWhileTheStoreFails) {
+    const std::string database = folder / "away.db";
+    const auto ann = make_stored_files(opened({.address = database}), FileOwner{"local:1"}, {}, {});
+    EXPECT_FALSE(ann->exists("save"));
+    ASSERT_TRUE((*open_sqlite(database))->query("DROP TABLE player_storage", {}));
+    EXPECT_TRUE(ann->exists("save"));
+    EXPECT_FALSE(ann->find("save", Content::text));
+}
+
 FileLoader::Change added(const std::string& more) {
     return [more](std::optional<std::string> content) -> Result<std::string> { return content.value_or("") + more; };
 }

@@ -23,6 +23,7 @@ public:
     virtual ~FileLoader() = default;
     /// Nothing if there is no such file; a file that can't be read is a failure.
     virtual Result<std::optional<std::string>> find(std::string_view path, Content kind) = 0;
+    /// Also where nobody can tell at the moment, so that whoever relies on it hears from find() why.
     virtual bool exists(std::string_view path) = 0;
     /// What it reads there was saved while the game ran, so that anybody may have had a hand in it.
     virtual bool is_save(std::string_view) { return false; }

@@ -32,20 +32,22 @@ public:
 
     LanguageKind language() const override { return LanguageKind::JavaScript; }
     Result<> check() const {
-        const auto source = TRY(code->read(main_file));
         const OwnContext context = new_context();
         JSContext* const js = context.get();
         if (!js || !JS::InitSelfHostedCode(js)) return Failure{"JavaScript has no memory for another engine"};
         const JS::RootedObject global(js, new_global(js));
         if (!global) return Failure{"JavaScript has no memory for another engine"};
         const JSAutoRealm realm(js, global);
-        JS::CompileOptions options(js);
-        options.setFileAndLine(main_file.c_str(), 1);
-        JS::SourceText<mozilla::Utf8Unit> text;
-        if (text.init(js, source.data(), source.size(), JS::SourceOwnership::Borrowed) &&
-            JS::CompileModule(js, options, text))
-            return {};
-        return Failure{fmt::format("{}:{}", main_file, words_of_slip(js))};
+        for (const std::string& path : code->mentioned_from(main_file)) {
+            const auto source = TRY(code->read(path));
+            JS::CompileOptions options(js);
+            options.setFileAndLine(path.c_str(), 1);
+            JS::SourceText<mozilla::Utf8Unit> text;
+            if (!text.init(js, source.data(), source.size(), JS::SourceOwnership::Borrowed) ||
+                !JS::CompileModule(js, options, text))
+                return Failure{fmt::format("{}:{}", path, words_of_slip(js))};
+        }
+        return {};
     }
     Run build(Program& program) const override {
         const auto runner = std::make_shared<Runner>(program, code, main_file);

@@ -33,16 +33,19 @@ public:
 
     LanguageKind language() const override { return LanguageKind::Luau; }
     Result<> check() const {
-        const auto text = TRY(translations->code.read(main_file));
-        const auto translated = translate(text);
-        if (const auto* slip = std::get_if<Slip>(&translated))
-            return Failure{fmt::format("{}:{}: {}", main_file, slip->line, slip->message)};
-        const auto& chunk = std::get<std::string>(translated);
         const std::unique_ptr<lua_State, void (*)(lua_State*)> state(luaL_newstate(), lua_close);
         if (!state) return Failure{"Lua has no memory for another engine"};
-        if (luaL_loadbufferx(state.get(), chunk.data(), chunk.size(), ("@" + main_file).c_str(), "t") == LUA_OK)
-            return {};
-        return Failure{lua_tostring(state.get(), -1)};
+        for (const std::string& path : translations->code.mentioned_from(main_file)) {
+            const auto text = TRY(translations->code.read(path));
+            const auto translated = translate(text);
+            if (const auto* slip = std::get_if<Slip>(&translated))
+                return Failure{fmt::format("{}:{}: {}", path, slip->line, slip->message)};
+            const auto& chunk = std::get<std::string>(translated);
+            if (luaL_loadbufferx(state.get(), chunk.data(), chunk.size(), ("@" + path).c_str(), "t") != LUA_OK)
+                return Failure{lua_tostring(state.get(), -1)};
+            lua_settop(state.get(), 0);
+        }
+        return {};
     }
     Run build(Program& program) const override {
         const auto engine = std::make_shared<Engine>(program, main_file, translations);

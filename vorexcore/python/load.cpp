@@ -31,12 +31,10 @@ public:
 
     LanguageKind language() const override { return LanguageKind::Python; }
     Result<> check() const {
-        const auto source = TRY(code->read(main_file));
         if (!new_interpreter()) return Failure{"Python has no memory for another interpreter"};
-        const auto code = compiled->compile(main_file, source);
-        const std::string fault = code ? "" : summary_of(take_exception().get());
+        const Result<> sound = check_files();
         end_interpreter();
-        return code ? Result<>() : Failure{fault};
+        return sound;
     }
     Run build(Program& program) const override {
         const auto interpreter = std::make_shared<Interpreter>(program, code, compiled);
@@ -45,6 +43,14 @@ public:
     }
 
 private:
+    Result<> check_files() const {
+        for (const std::string& path : code->mentioned_from(main_file)) {
+            const std::string source = TRY(code->read(path));
+            if (!compiled->compile(path, source)) return Failure{summary_of(take_exception().get())};
+        }
+        return {};
+    }
+
     const std::string main_file;
     const std::shared_ptr<const script::GameCode> code;
     const std::shared_ptr<CompiledFiles> compiled = std::make_shared<CompiledFiles>();

@@ -17,8 +17,8 @@ struct Refusal {
         type,          // an argument is missing, or no such thing
         value,         // it is of the right kind, and still won't do
         index,         // there is nothing at that place
-        missing_file,  // it can't be read
-        system,        // a file can't be written, no handle is free
+        missing_file,  // there is no such file
+        system,        // a file can't be read or written, no handle is free
         recursion,     // the thread's stack is used up
         halted         // the thread or its program was stopped: unwind, and report nothing
     };

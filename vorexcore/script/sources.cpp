@@ -78,6 +78,17 @@ Result<std::string> GameCode::read(const std::string& path) const {
     return file->second;
 }
 
+std::vector<std::string> GameCode::mentioned_from(const std::string& main_file) const {
+    std::vector<std::string> reached = {main_file};
+    for (std::size_t i = 0; i < reached.size(); ++i) {
+        const auto text = read(reached[i]);
+        for (const auto& [path, _] : files)
+            if (text && text->find(fs::path(path).stem()) != text->npos && !std::ranges::count(reached, path))
+                reached.push_back(path);
+    }
+    return reached;
+}
+
 Result<ModuleSource> GameCode::find_module(std::string_view name, std::string_view importer) const {
     const bool is_relative = name.starts_with("./") || name.starts_with("../");
     const fs::path path = (is_relative ? fs::path(importer).parent_path() / name : fs::path(name)).lexically_normal();

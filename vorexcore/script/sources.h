@@ -27,6 +27,8 @@ public:
     bool has(const std::string& path) const { return files.contains(path); }
     bool has_folder(const std::string& path) const;
     Result<std::string> read(const std::string& path) const;
+    /// The main file and all that it may import: files that it mentions, or that one of these does.
+    std::vector<std::string> mentioned_from(const std::string& main_file) const;
 
     /// The module that a file asks for. A name with `./` or `../` counts from that file, others from the game's folder,
     /// and none leads out of it. Where the name's last part has no ".", each ending is tried. A failure is the

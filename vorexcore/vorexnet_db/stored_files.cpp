@@ -22,8 +22,9 @@ public:
 
     bool exists(std::string_view path) override {
         if (!clean_path(path) || !may_be_saved(path)) return false;
+        // While the store can't tell, it may be there: who took it for missing would begin anew and save over it.
         const auto is_saved = store->file_exists(*owner, path);
-        return is_saved && *is_saved;
+        return !is_saved || *is_saved;
     }
 
     Result<> write(std::string_view path, std::string_view content, Content kind) override {

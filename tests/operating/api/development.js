@@ -79,22 +79,24 @@ test("a restart puts the new game in the old one's place, with its saves and lim
     assert.deepEqual(archives(), []);
 });
 
-test("a slip in the main file disturbs nobody, in any language", async t => {
+test("a slip in the main file or an imported one disturbs nobody, in any language", async t => {
     await Promise.all(Object.entries({
-        "main.vorex": ['DO\n  DELAY 60000\nLOOP\n', "IF THEN"],
-        "main.py": ["import vorex\nwhile True: vorex.delay(60000)", "def (:"],
-        "main.luau": ["while true do vorex.delay(60000) end", "local = 1"],
-        "main.js": ["while (true) await vorex.delay(60000);", "const = 1"],
-    }).map(async ([main, [good, bad]]) => {
-        const server = await Server.start(t, ["--dev"], {files: {[main]: good}});
+        "main.vorex": ['IMPORT "foe"\nDO\n  DELAY 60000\nLOOP\n', "x = 1", "IF THEN"],
+        "main.py": ["import vorex, foe\nwhile True: vorex.delay(60000)", "x = 1", "def (:"],
+        "main.luau": ["require('foe') while true do vorex.delay(60000) end", "return 1", "local = 1"],
+        "main.js": ['import "./foe";\nwhile (true) await vorex.delay(60000);', "let x = 1;", "const = 1"],
+    }).map(async ([main, [good, imported, bad]]) => {
+        const files = {[main]: good, [main.replace("main", "foe")]: imported};
+        const server = await Server.start(t, ["--dev"], {files});
         const player = await server.join("name=Ann");
-        await server.answers([
-            ["PUT", `/dev/files/${main}`, `\n${bad}`, 200, /ok/],
-            ["POST", "/dev/restart", undefined, 500, new RegExp(`^rebuild: .*${main}.*2.* \\(in ${server.game}\\)$`, "s")],
-            ["POST", "/control", {type: "broadcast", message: "still there?"}, 200, /"recipientCount":1/],
-            ["PUT", `/dev/files/${main}`, good, 200, /ok/],
-            ["POST", "/dev/restart", undefined, 200, /restarted/],
-        ]);
+        for (const [file, text] of Object.entries(files))
+            await server.answers([
+                ["PUT", `/dev/files/${file}`, `\n${bad}`, 200, /ok/],
+                ["POST", "/dev/restart", undefined, 500, new RegExp(`^rebuild: .*${file}.*2.* \\(in ${server.game}\\)$`, "s")],
+                ["POST", "/control", {type: "broadcast", message: "still there?"}, 200, /"recipientCount":1/],
+                ["PUT", `/dev/files/${file}`, text, 200, /ok/],
+            ]);
+        await server.answers([["POST", "/dev/restart", undefined, 200, /restarted/]]);
         await player.closed;
     }));
 });

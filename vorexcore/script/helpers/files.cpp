@@ -34,8 +34,9 @@ Answer load(HelperCall& call) {
     const std::string path = call.text("path");
     FileLoader& loader = *call.program.loader;
     auto content = channel_blocking([&] { return kind == Content::text ? loader.read_text(path) : loader.read(path); });
-    if (!content) return Refusal{Refusal::missing_file, fmt::format("{}: {}", path, content.error())};
-    return *std::move(content);
+    if (content) return *std::move(content);
+    const bool is_there = channel_blocking([&] { return loader.exists(path); });
+    return Refusal{is_there ? Refusal::system : Refusal::missing_file, fmt::format("{}: {}", path, content.error())};
 }
 
 template <Content kind>
