@@ -73,10 +73,12 @@ speed = 1 : ended = [0, 0, 0]
 SUB Move(i)
   FOR k = 1 TO 2000
     balls(k MOD 10).x = balls(k MOD 10).x + speed
+    balls(i).x = balls(i).x - speed
     balls(i).name = "ball" + STR$(k)
     t$ = balls(9 - i).name + "!"
     FOR EACH ball IN balls
-      ball.x = ball.x / 2
+      ball.x = ball.x / 4
+      ball.x = ball.x + ball.x
     NEXT
   NEXT
   ended(i) = 1

@@ -65,6 +65,20 @@ TEST(Places, ACoordinateKeepsItsOtherAxes) {
         things);
 }
 
+TEST(Places, AFieldChangesByNumbersAndByItsOwnersFields) {
+    check(
+        {
+            {"o.x = o.x + o.vx\no.x = o.x - 7\nr = o.x", "FLOAT -4"},
+            {"i = 1\nb(i).x = b(i).x + b(i).vx\nb(1).x = b(1).x + b(0).vx\nr = b(1).x", "FLOAT 56"},
+            {"n = 9 MOD 5\no.n = n\no.n = o.n - n\no.n = o.n + n\nr = o.n", "INTEGER 4"},
+            {"o.fresh = o.fresh + 2\no.x = o.x - o.missing\nr = [o.fresh, o.x]", "ARRAY [2, 1]"},
+            {"o.t = o.t + o.t\no.t = o.t + 1\nr = o.t", "STRING aa1"},
+            {"p = (1, 2)\np.x = p.x + p.y\nr = p", "COORDINATE (3, 2)"},
+            {"NAMESPACE o\nvx = 50\nEND NAMESPACE\no.x = o.x + o.vx\nr = o.x", "FLOAT 51"},
+        },
+        "o = {x: 1, vx: 2, t: \"a\"}\nb = [{x: 1, vx: 2}, {vx: 50, t: 0, x: 4}]\n");
+}
+
 TEST(Places, ATextThatGrowsLeavesItsCopiesAlone) {
     const std::string grow =
         "a$ = \"x\" + 1\nb$ = a$\na$ = a$ + \"y\"\na$ = a$ + a$\na$ = a$ + 2\nr = [a$, b$, LEN(a$)]\n";

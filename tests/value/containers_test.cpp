@@ -120,6 +120,24 @@ TEST(Object, KeepsItsFields) {
     EXPECT_EQ(copy_value(value).as<Object>().class_name, "Point");
 }
 
+TEST(Object, FindsFieldsByHabit) {
+    const GameValue point = make_object({{"X", 1}, {"Y", 2}}), other = make_object({{"y", 3}, {"X", 4}, {"Z", 5}}),
+                    empty = make_object();
+    Object::Habit x{7}, y{0};
+    const auto read = [](const GameValue& object, std::string_view name, Object::Habit& habit) {
+        const Object::InPlace fields(object.as<Object>());
+        const GameValue* field = fields.find(name, habit);
+        return field ? to_i64(*field) : -1;
+    };
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(read(point, "X", x), 1);
+        EXPECT_EQ(read(other, "X", x), 4);
+        EXPECT_EQ(read(point, "Y", y), 2);
+        EXPECT_EQ(read(other, "Y", y), 3);
+        EXPECT_EQ(read(empty, "Y", y), -1);
+    }
+}
+
 TEST(Copies, ShareOnlyWhatTheyShould) {
     const GameValue inner = make_list({1}), outer = make_list({inner, 2});
     const GameValue same = outer, one_level = copy_value(outer), deep = deep_copy(outer);

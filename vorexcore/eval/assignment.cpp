@@ -46,44 +46,82 @@ void add_to_variable(const Stmt& s, ExecContext& c) {
     if (!text || !append_in_place(local, *text)) add_to_place(s, c);
 }
 
+bool exchange_element(const Expr& place, std::span<const std::int64_t> at, GameValue& value, const ExecContext& c) {
+    const ValueInPlace in = variable_in_place(place, c);
+    Array* array = get_if<Array>(in.get());
+    return array && array->exchange(at, value);
+}
+
+void put_evaluated_element(const Expr& place, GameValue& value, ExecContext& c) {
+    const Indices at(place.items, c);
+    if (!c.stopped() && !exchange_element(place, at.whole_numbers(), value, c))
+        store_element(place, at.values(), std::move(value), c);
+}
+
 void put_element(const Expr& place, GameValue& value, ExecContext& c) {
     if (c.stopped()) return;
-    if (GameValue* there = element_of_own_list(place, c)) return there->swap(value);
-    const Indices at(place.items, c);
-    if (c.stopped()) return;
-    const bool stored = look_at_variable(place, c, [&](const GameValue& into) {
-        Array* array = into.get_if<Array>();
-        return array && array->exchange(at.whole_numbers(), value);
-    });
-    if (!stored) store_element(place, at.values(), std::move(value), c);
+    const auto at = index_at_hand(place, c);
+    if (!at || !exchange_element(place, std::span(&*at, 1), value, c)) put_evaluated_element(place, value, c);
 }
 
 // `variable.field = value` and `variable(index).field = value`, most often of an object.
 
-bool put_field(const GameValue& into, const Expr& place, GameValue& value) {
-    Object* object = into.get_if<Object>();
-    return object && (object->exchange_any_case(place.symbol->name, value), true);
+/// The member of a name is a variable of a NAMESPACE.
+bool is_dotted_variable(const Expr& member) {
+    return member.qualified && member.qualified->stored.load(std::memory_order_relaxed);
+}
+
+bool put_field(const GameValue* into, const Expr& place, GameValue& value) {
+    Object* object = get_if<Object>(into);
+    if (!object) return false;
+    {
+        const Object::InPlace fields(*object);
+        if (GameValue* there = fields.find(place.symbol->name, place.symbol->as_field)) {
+            there->swap(value);
+            return true;
+        }
+    }
+    object->exchange_any_case(place.symbol->name, value);
+    return true;
 }
 
 void put_member_of_variable(const Expr& place, GameValue& value, ExecContext& c) {
-    const bool is_dotted = place.qualified && place.qualified->stored.load(std::memory_order_relaxed);
-    const auto put = [&](const GameValue& into) { return put_field(into, place, value); };
-    if (!c.stopped() && (is_dotted || !look_at_variable(place.items[0], c, put))) assign_to(place, std::move(value), c);
+    if (c.stopped()) return;
+    if (is_dotted_variable(place) || !put_field(variable_in_place(place.items[0], c).get(), place, value)) [[unlikely]]
+        assign_to(place, std::move(value), c);
+}
+
+void put_member_of_evaluated_element(const Expr& place, GameValue& value, ExecContext& c) {
+    const Expr& owner = place.items[0];
+    if (is_function(*owner.symbol)) return assign_to(place, std::move(value), c);
+    const Indices at(owner.items, c);
+    const auto put = [&](const GameValue* into) { return put_field(into, place, value); };
+    if (!c.stopped() && !look_at_element(owner, at.whole_numbers(), c, put))
+        store_member_of_element(place, at.values(), std::move(value), c);
 }
 
 void put_member_of_element(const Expr& place, GameValue& value, ExecContext& c) {
+    if (c.stopped()) return;
     const Expr& owner = place.items[0];
-    if (c.stopped() || is_function(*owner.symbol)) return assign_to(place, std::move(value), c);
-    const Indices at(owner.items, c);
-    bool stored = c.stopped();
-    if (!stored) look_at_element(owner, at, c, [&](const GameValue& into) { stored = put_field(into, place, value); });
-    if (!stored) store_member_of_element(place, at.values(), std::move(value), c);
+    const auto at = index_at_hand(owner, c);
+    const auto put = [&](const GameValue* into) { return put_field(into, place, value); };
+    if (!at || !look_at_element(owner, std::span(&*at, 1), c, put)) put_member_of_evaluated_element(place, value, c);
 }
 
 template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
 void assign_by(const Stmt& s, ExecContext& c) {
     GameValue value = s.args[1].eval(c);
     put(s.args[0], value, c);
+}
+
+/// place = place + more
+template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
+void add_one_by(const Stmt& s, ExecContext& c) {
+    const std::vector<Expr>& terms = s.args[1].items;
+    const GameValue before = terms[0].eval(c), more = terms[1].eval(c);
+    if (before.is_text()) return append_to(s.args[0], before, more, c);
+    GameValue sum = operate(Op::Add, before, more, c);
+    put(s.args[0], sum, c);
 }
 
 template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
@@ -93,6 +131,58 @@ void add_by(const Stmt& s, ExecContext& c) {
         append_to(s.args[0], sum.first, sum.more, c);
     else
         put(s.args[0], sum.first, c);
+}
+
+/// The same place, if it is made of names and numbers alone.
+bool is_same_place(const Expr& one, const Expr& other) {
+    if (one.kind != other.kind || one.symbol != other.symbol) return false;
+    if (one.kind == ExprKind::Number) return equals(one.literal, other.literal);
+    const bool has_parts = one.kind == ExprKind::MemberAccess || one.kind == ExprKind::FuncCall;
+    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : one.kind == ExprKind::Var;
+}
+
+/// Whether it is `ball.x = ball.x + ball.vx`, or has a minus, a variable or a number there.
+bool changes_number(const Expr& place, const Expr& value) {
+    if (value.kind != ExprKind::Binary || (value.op != Op::Add && value.op != Op::Sub)) return false;
+    const Expr& by = value.items[1];
+    const bool is_at_hand = by.kind == ExprKind::Number || by.kind == ExprKind::Var ||
+                            (by.kind == ExprKind::MemberAccess && is_same_place(by.items[0], place.items[0]));
+    return is_at_hand && is_same_place(place, value.items[0]);
+}
+
+/// Does that with one look at the owner. False, and nothing has changed, unless all are numbers that are there.
+bool change_number(const GameValue* owner, const Expr& place, const Expr& value, const GameValue& given) {
+    Object* object = get_if<Object>(owner);
+    if (!object) return false;
+    const Object::InPlace fields(*object);
+    const auto find = [&](const Expr& field) { return fields.find(field.symbol->name, field.symbol->as_field); };
+    GameValue* const number = find(place);
+    const GameValue* const by = given.is_set() ? &given : find(value.items[1]);
+    if (!number || !by || !number->is_number() || !by->is_number()) return false;
+    GameValue changed = value.op == Op::Add ? add(*number, *by) : subtract(*number, *by);
+    if (changed.is_float() && !std::isfinite(changed.as_float())) return false;
+    number->swap(changed);
+    return true;
+}
+
+void change_number_in_field(const Stmt& s, ExecContext& c) {
+    const Expr &place = s.args[0], &owner = place.items[0], &value = s.args[1], &by = value.items[1];
+    const bool is_field = by.kind == ExprKind::MemberAccess;
+    if (is_dotted_variable(place) || (is_field && is_dotted_variable(by))) return add_to_place(s, c);
+    const GameValue given = is_field ? GameValue::unset() : by.eval(c);
+    const auto change = [&](const GameValue* there) { return change_number(there, place, value, given); };
+    bool is_done = false;
+    if (owner.kind == ExprKind::Var)
+        is_done = change(variable_in_place(owner, c).get());
+    else if (const auto at = index_at_hand(owner, c))
+        is_done = look_at_element(owner, std::span(&*at, 1), c, change);
+    if (!is_done) add_to_place(s, c);
+}
+
+template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
+auto assignment_by(const Expr& place, const Expr& value) {
+    if (!adds_to(place, value)) return assign_by<put>;
+    return value.kind == ExprKind::Binary && !is_sum(value.items[0]) ? add_one_by<put> : add_by<put>;
 }
 
 struct TypedAssignment : StmtDetail {
@@ -112,12 +202,14 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     Expr value = b.expression(pair.find(classic::expression));
     const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
     const bool sum = adds_to(place, value);
-    if (place.kind == ExprKind::FuncCall && !place.items.empty() && place.items.size() <= Indices::most)
-        made.run = sum ? add_by<put_element> : assign_by<put_element>;
+    if (place.kind == ExprKind::FuncCall && has_few_indices(place))
+        made.run = assignment_by<put_element>(place, value);
+    else if ((is_field_of_variable(place) || is_field_of_element(place)) && changes_number(place, value))
+        made.run = change_number_in_field;
     else if (is_field_of_variable(place))
-        made.run = sum ? add_by<put_member_of_variable> : assign_by<put_member_of_variable>;
+        made.run = assignment_by<put_member_of_variable>(place, value);
     else if (is_field_of_element(place))
-        made.run = sum ? add_by<put_member_of_element> : assign_by<put_member_of_element>;
+        made.run = assignment_by<put_member_of_element>(place, value);
     else if (!sum)
         made.run = plain ? assign_variable : assign_place;
     else

@@ -148,15 +148,18 @@ const Function* function_of(const Symbol& name) { return name.function.load(std:
     return c.stopped() ? GameValue() : hosted(c, std::move(values), {.fresh_budget = false});
 }
 
-/// Where no function has the name: an element of the variable, if it has any.
-GameValue element(const Expr& e, ExecContext& c) {
-    if (e.items.empty() || e.items.size() > Indices::most) return element_slowly(e, eval_all(e.items, c), c);
+/// A shape must be looked up at length: the world may drive it.
+constexpr auto copy = [](const GameValue* element) {
+    return element && element->kind() != Kind::MUTATION ? *element : GameValue::unset();
+};
+
+/// An element of the variable, where no function has the name.
+PassedValue element(const Expr& e, ExecContext& c) {
     const Indices at(e.items, c);
-    GameValue found = GameValue::unset();
-    look_at_element(e, at, c, [&](const GameValue& there) { found = there; });
-    if (found.kind() == Kind::MUTATION) [[unlikely]]
-        found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(at.whole_numbers()[0]) + ')', c);
-    return found.is_set() ? found : element_slowly(e, at.values(), c);
+    GameValue found = look_at_element(e, at.whole_numbers(), c, copy);
+    if (!found.is_set()) [[unlikely]]
+        found = element_slowly(e, at.values(), c);
+    return found;
 }
 
 bool holds_container(const Expr& e, const ExecContext& c) {
@@ -171,9 +174,14 @@ bool holds_container(const Expr& e, const ExecContext& c) {
 
 GameValue element_slowly(const Expr& e, std::span<const GameValue> indices, ExecContext& c) {
     const GameValue from = read_variable(e, c);
-    if (from.kind() == Kind::ARRAY || from.kind() == Kind::OBJECT) return choose(from, indices, e, c, true);
-    c.report(Report::function_undefined, {e.symbol->name});
-    return 0;
+    if (from.kind() != Kind::ARRAY && from.kind() != Kind::OBJECT) {
+        c.report(Report::function_undefined, {e.symbol->name});
+        return 0;
+    }
+    GameValue found = choose(from, indices, e, c, true);
+    if (found.kind() == Kind::MUTATION && from.kind() == Kind::ARRAY)
+        found = live_shape(std::move(found), e.symbol->name + '(' + std::to_string(to_i64(indices[0])) + ')', c);
+    return found;
 }
 
 void run_block(const Block& block, ExecContext& c) {
@@ -222,7 +230,7 @@ GameValue call(const Function& function, std::span<const Expr> arguments, const 
     if (!open) return 0;
     for (std::size_t i = 0; i < arguments.size(); ++i) {
         GameValue& value = *new (&open.frame.slots[i]) GameValue(arguments[i].eval(c));  // in place of an unset one
-        if (value.kind() > Kind::FLOAT && !function.by_reference[i]) value = copy_value(value);
+        if (value.kind() > Kind::STRING && !function.by_reference[i]) value = copy_value(value);
     }
     if (self.is_set() && function.self_slot >= 0) open.frame.slots[function.self_slot] = self;
     if (function.any_by_reference) open.frame.arguments = arguments.data();
@@ -273,19 +281,27 @@ GameValue call_symbol(const Symbol& name, std::span<const Expr> arguments, ExecC
     return call_hosted(name, arguments, c);
 }
 
-GameValue call_by_name(const Expr& e, ExecContext& c) {
+PassedValue call_by_name(const Expr& e, ExecContext& c) {
     const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
     if (const Function* function = function_of(name)) return call(*function, e.items, no_self, c);
     if (const Builtin* builtin = name.builtin.load(std::memory_order_relaxed); builtin && !holds_container(e, c))
         return call_builtin(*builtin, e.items, c);
     if (name.hosted.load(std::memory_order_relaxed)) return call_hosted(name, e.items, c);
-    return element(e, c);
+    if (has_few_indices(e)) return element(e, c);
+    return element_slowly(e, eval_all(e.items, c), c);
 }
 
-GameValue element_or_call(const Expr& e, ExecContext& c) {
-    if (is_function(*e.symbol)) return call_by_name(e, c);
-    if (const GameValue* there = element_of_own_list(e, c); there && there->is_number()) return *there;
-    return element(e, c);
+PassedValue element_or_call(const Expr& e, ExecContext& c) {
+    return is_function(*e.symbol) ? call_by_name(e, c) : element(e, c);
+}
+
+PassedValue element_of_list_or_call(const Expr& e, ExecContext& c) {
+    if (const auto at = index_at_hand(e, c)) {
+        GameValue found = look_at_element(e, std::span(&*at, 1), c, copy);
+        if (found.is_set()) [[likely]]
+            return found;
+    }
+    return element_or_call(e, c);
 }
 
 std::pair<GameValue, const Function*> find_method_by_name(std::string_view name, std::string_view space,
@@ -338,7 +354,7 @@ struct Settlement {
 
 }  // namespace
 
-GameValue call_async(const Expr& e, ExecContext& c) {
+PassedValue call_async(const Expr& e, ExecContext& c) {
     static std::atomic<std::uint64_t> last_promise{0};
     const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
     std::vector<GameValue> arguments = eval_all(e.items, c);

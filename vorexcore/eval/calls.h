@@ -38,14 +38,16 @@ GameValue call_with_values(ExecContext& context, const Function& function, std::
                            const CallWith& with);
 
 /// A name with parentheses behind it: a call, or an element of the variable of that name.
-GameValue call_by_name(const Expr& call, ExecContext& context);
+PassedValue call_by_name(const Expr& call, ExecContext& context);
 /// The same where may_be_element() says so: most often an element.
-GameValue element_or_call(const Expr& element, ExecContext& context);
+PassedValue element_or_call(const Expr& element, ExecContext& context);
+/// The same with a single index.
+PassedValue element_of_list_or_call(const Expr& element, ExecContext& context);
 /// The same with a name that a text gives while the program runs, in the NAMESPACE that space_of() says.
 GameValue call_by_text(std::string_view name, std::string_view space, std::span<const Expr> arguments,
                        ExecContext& context);
 /// ASYNC: a promise of what the call gives.
-GameValue call_async(const Expr& call, ExecContext& context);
+PassedValue call_async(const Expr& call, ExecContext& context);
 
 /// The same where no function has the name and a look at the variable's array has found nothing.
 GameValue element_slowly(const Expr& element, std::span<const GameValue> indices, ExecContext& context);

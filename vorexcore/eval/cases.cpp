@@ -5,14 +5,7 @@
 
 namespace vorex {
 
-/// Unlike the = operator, CASE never takes a text for a number.
-static inline bool same(const GameValue& a, const GameValue& b) {
-    if (a.is_text() && b.is_text()) return a.text() == b.text();
-    if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
-    return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
-}
-
-bool CaseItem::matches(const GameValue& subject, ExecContext& c) const {
+bool CaseItem::matches_evaluated(const GameValue& subject, ExecContext& c) const {
     const GameValue* there = at_hand(ends[0], c);
     const GameValue evaluated = there ? GameValue() : ends[0].eval(c);
     const GameValue& first = there ? *there : evaluated;
@@ -22,8 +15,8 @@ bool CaseItem::matches(const GameValue& subject, ExecContext& c) const {
         if (texts && last.is_text()) return first.text() <= subject.text() && subject.text() <= last.text();
         return to_f64(first) <= to_f64(subject) && to_f64(subject) <= to_f64(last);
     }
-    if (op == Op::Eq) return same(subject, first);
-    if (op == Op::Ne) return !same(subject, first);
+    if (op == Op::Eq) return is_same(subject, first);
+    if (op == Op::Ne) return !is_same(subject, first);
     if (texts) return truthy(operate_slowly(op, subject, first, c));
     return truthy(operate_slowly(op, to_f64(subject), to_f64(first), c));
 }
@@ -33,7 +26,9 @@ std::vector<CaseItem> case_items(Pair list, Builder& b) {
     for (Pair item : list.children()) {
         const Pair form = item.child();
         if (form.rule() == classic::expression) {
-            items.emplace_back(CaseItem::value).ends.push_back(b.expression(form));
+            Expr value = b.expression(form);
+            const bool known = value.kind == ExprKind::Number || value.kind == ExprKind::String;
+            items.emplace_back(known ? CaseItem::literal : CaseItem::value).ends.push_back(std::move(value));
             continue;
         }
         CaseItem& made = items.emplace_back(CaseItem::range);

@@ -3,16 +3,28 @@
 #include <vector>
 
 #include "vorexcore/eval/builder.h"
+#include "vorexcore/eval/operators.h"
 
 namespace vorex {
 
 struct CaseItem {
-    enum Form : std::uint8_t { value, range, comparison };
+    enum Form : std::uint8_t { literal, value, range, comparison };
     Form form;
     Op op = Op::Eq;
     std::vector<Expr> ends;
 
-    bool matches(const GameValue& subject, ExecContext& context) const;
+    bool matches(const GameValue& subject, ExecContext& context) const {
+        return form == literal ? is_same(subject, ends[0].literal) : matches_evaluated(subject, context);
+    }
+
+private:
+    /// Unlike the = operator, CASE never takes a text for a number.
+    static bool is_same(const GameValue& a, const GameValue& b) {
+        if (a.is_text()) return b.is_text() && a.text() == b.text();
+        if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
+        return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
+    }
+    bool matches_evaluated(const GameValue& subject, ExecContext& context) const;
 };
 
 std::vector<CaseItem> case_items(Pair case_expr_list, Builder& builder);

@@ -18,14 +18,12 @@ class Indices {
 public:
     static constexpr std::size_t most = 4;
 
-    Indices(std::span<const Expr> indices, ExecContext& context) : count(indices.size()) {
-        if (count == 1) {
-            const double number = float_at_hand(indices[0], context);
-            only = std::isnan(number) ? indices[0].eval(context) : GameValue(number);
+    Indices(const std::vector<Expr>& indices, ExecContext& context)
+        : count(indices.size()), only(count == 1 ? indices[0].eval(context) : GameValue()) {
+        if (count == 1)
             numbers[0] = to_i64(only);
-        } else {
+        else
             for (std::size_t i = 0; i < count; ++i) numbers[i] = eval_index(indices[i], context);
-        }
     }
     /// For an array.
     std::span<const std::int64_t> whole_numbers() const { return {numbers.data(), count}; }
@@ -37,14 +35,18 @@ public:
 
 private:
     std::array<std::int64_t, most> numbers;
-    GameValue only;
-    std::size_t count;
+    const std::size_t count;
+    const GameValue only;
 };
 
+/// Whether Indices can hold what stands in the parentheses.
+inline bool has_few_indices(const Expr& expression) {
+    return !expression.items.empty() && expression.items.size() <= Indices::most;
+}
 /// Whether `NAME(...)` can be looked up by Indices unless a function gets the name.
 inline bool may_be_element(const Expr& expression) {
     return expression.kind == ExprKind::FuncCall && !expression.symbol->builtin && !expression.symbol->pseudo &&
-           !expression.qualified && !expression.items.empty() && expression.items.size() <= Indices::most;
+           !expression.qualified && has_few_indices(expression);
 }
 /// The rest of that question, which only the running program can answer.
 inline bool is_function(const Symbol& name) {
@@ -61,22 +63,21 @@ inline bool is_field_of_element(const Expr& expression) {
     return expression.kind == ExprKind::MemberAccess && may_be_element(expression.items[0]);
 }
 
-/// An element of a list that only a variable of the running call holds, so that nobody else can reach it; null for any
-/// other.
-inline GameValue* element_of_own_list(const Expr& element, const ExecContext& context) {
-    Array* list = context.control.slots[element.slot].get_if<Array>();
-    if (!list || element.items.size() != 1) return nullptr;
-    const double at = float_at_hand(element.items[0], context);
-    return std::isnan(at) ? nullptr : list->element_of_owner(to_i64(at));
+/// The only index of `NAME(index)` if that is a number or a variable, as most often; nothing if it must be evaluated,
+/// or if a function has the name. Whatever isn't found with it is looked up once more, at length.
+inline std::optional<std::int64_t> index_at_hand(const Expr& element, const ExecContext& context) {
+    if (element.items.size() != 1 || is_function(*element.symbol)) return {};
+    const double index = float_at_hand(element.items[0], context);
+    return std::abs(index) < 0x1p53 ? std::optional(static_cast<std::int64_t>(index)) : std::nullopt;
 }
 
-/// Calls `look` with the element where it lies; false where the variable holds no array with such a one.
+/// What `look` makes of the element where it lies, or of null where the variable holds no array with such a one.
 template <class Look>
-bool look_at_element(const Expr& element, const Indices& at, const ExecContext& context, const Look& look) {
-    return look_at_variable(element, context, [&](const GameValue& from) {
-        const Array* array = from.get_if<Array>();
-        return array && array->look_at(at.whole_numbers(), look);
-    });
+[[gnu::always_inline]] inline auto look_at_element(const Expr& element, std::span<const std::int64_t> at,
+                                                   const ExecContext& context, const Look& look) {
+    const ValueInPlace from = variable_in_place(element, context);
+    const Array* array = get_if<Array>(from.get());
+    return array ? array->look_at(at, look) : look(nullptr);
 }
 
 }  // namespace vorex

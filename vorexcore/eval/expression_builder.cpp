@@ -80,7 +80,9 @@ Expr Builder::target(const std::string& name) {
     made.kind = ExprKind::Var;
     made.symbol->stored = true;
     if (made.qualified) made.qualified->stored = true;
-    made.run = [](const Expr& e, ExecContext& c) { return read_variable(e, c); };  // a shape as it was stored
+    made.run = [](const Expr& e, ExecContext& c) -> PassedValue {
+        return read_variable(e, c);
+    };  // a shape as it was stored
     return made;
 }
 

@@ -22,30 +22,30 @@ namespace {
 
 // ---- names and literals ----
 
-GameValue literal(const Expr& e, ExecContext&) { return e.literal; }
-GameValue variable(const Expr& e, ExecContext& c) {
+PassedValue literal(const Expr& e, ExecContext&) { return e.literal; }
+PassedValue variable(const Expr& e, ExecContext& c) {
     if (const double number = float_at_hand(e, c); !std::isnan(number)) return number;
     GameValue value = read_variable(e, c);
     if (value.kind() == Kind::MUTATION) [[unlikely]]
         value = live_shape(std::move(value), e.symbol->name, c);
     return value;
 }
-GameValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }
-GameValue pseudo_variable(const Expr& e, ExecContext& c) { return e.symbol->pseudo(c); }
-GameValue fault(const Expr& e, ExecContext& c) {
+PassedValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }
+PassedValue pseudo_variable(const Expr& e, ExecContext& c) { return e.symbol->pseudo(c); }
+PassedValue fault(const Expr& e, ExecContext& c) {
     c.report("", e.literal.text());
     return 0;
 }
 
 // ---- operators ----
 
-GameValue negative(const Expr& e, ExecContext& c) { return negate(e.items[0].eval(c)); }
-GameValue opposite(const Expr& e, ExecContext& c) { return !truthy(e.items[0].eval(c)); }
-GameValue both(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) && truthy(e.items[1].eval(c)); }
-GameValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) || truthy(e.items[1].eval(c)); }
+PassedValue negative(const Expr& e, ExecContext& c) { return negate(e.items[0].eval(c)); }
+PassedValue opposite(const Expr& e, ExecContext& c) { return !truthy(e.items[0].eval(c)); }
+PassedValue both(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) && truthy(e.items[1].eval(c)); }
+PassedValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) || truthy(e.items[1].eval(c)); }
 
 template <Op op>
-GameValue binary(const Expr& e, ExecContext& c) {
+PassedValue binary(const Expr& e, ExecContext& c) {
     const Expr &left = e.items[0], &right = e.items[1];
     const GameValue* b = at_hand(right, c);
     // A variable on the left is copied unless the right side is at hand: what that calls may change it.
@@ -57,14 +57,14 @@ GameValue binary(const Expr& e, ExecContext& c) {
 
 /// Between two parts that are worked out anyway.
 template <Op op>
-GameValue between_parts(const Expr& e, ExecContext& c) {
+PassedValue between_parts(const Expr& e, ExecContext& c) {
     const GameValue left = e.items[0].eval(c), right = e.items[1].eval(c);
     return operate(op, left, right, c);
 }
 
 /// With a number on the right, as in `n * 2`.
 template <Op op>
-GameValue with_number(const Expr& e, ExecContext& c) {
+PassedValue with_number(const Expr& e, ExecContext& c) {
     const GameValue left = e.items[0].eval(c);
     const GameValue& right = e.items[1].literal;
     if (counts_as_float(op, left)) return operate_on_floats(op, left.number(), right.as_float(), c);
@@ -73,9 +73,12 @@ GameValue with_number(const Expr& e, ExecContext& c) {
 
 /// Between variables and numbers, as in `x + speed`.
 template <Op op>
-GameValue between_names(const Expr& e, ExecContext& c) {
+PassedValue between_names(const Expr& e, ExecContext& c) {
     const double a = float_at_hand(e.items[0], c), b = float_at_hand(e.items[1], c);
-    return std::isnan(a) || std::isnan(b) ? binary<op>(e, c) : operate_on_floats(op, a, b, c);
+    if (!std::isnan(a) && !std::isnan(b)) [[likely]]
+        return operate_on_floats(op, a, b, c);
+    const GameValue *left = at_hand(e.items[0], c), *right = at_hand(e.items[1], c);
+    return left && right ? operate(op, *left, *right, c) : binary<op>(e, c);
 }
 
 template <Op... ops>
@@ -91,7 +94,7 @@ void choose_binary(Expr& e) {
      ...);
 }
 
-GameValue chain(const Expr& e, ExecContext& c) {
+PassedValue chain(const Expr& e, ExecContext& c) {
     GameValue result = e.items[0].eval(c);
     for (const Expr& step : std::span(e.items).subspan(1)) {
         const Expr& right = step.items[0];
@@ -112,9 +115,9 @@ Components components(std::span<const Expr> parts, ExecContext& c) {
     return place;
 }
 
-GameValue coordinate_literal(const Expr& e, ExecContext& c) { return coordinate(components(e.items, c)); }
+PassedValue coordinate_literal(const Expr& e, ExecContext& c) { return coordinate(components(e.items, c)); }
 
-GameValue range_literal(const Expr& e, ExecContext& c) {
+PassedValue range_literal(const Expr& e, ExecContext& c) {
     const std::span<const Expr> parts = e.items;
     Components start = components(parts.first(e.count), c), end = components(parts.subspan(e.count), c);
     if (start.size() != end.size()) {
@@ -124,7 +127,7 @@ GameValue range_literal(const Expr& e, ExecContext& c) {
     return GameValue::make<Range>(std::move(start), std::move(end));
 }
 
-GameValue mutation_literal(const Expr& e, ExecContext& c) {
+PassedValue mutation_literal(const Expr& e, ExecContext& c) {
     std::vector<Point> points;
     points.reserve(e.items.size());
     for (const Expr& item : e.items) {
@@ -137,13 +140,13 @@ GameValue mutation_literal(const Expr& e, ExecContext& c) {
     return GameValue::make<Mutation>(std::move(points));
 }
 
-GameValue object_literal(const Expr& e, ExecContext& c) {
+PassedValue object_literal(const Expr& e, ExecContext& c) {
     GameValue made = make_object();
     for (std::size_t i = 0; i < e.items.size(); ++i) made.as<Object>().set(upper_case(e.keys[i]), e.items[i].eval(c));
     return made;
 }
 
-GameValue array_literal(const Expr& e, ExecContext& c) { return make_list(eval_all(e.items, c)); }
+PassedValue array_literal(const Expr& e, ExecContext& c) { return make_list(eval_all(e.items, c)); }
 
 // ---- members and indices ----
 
@@ -169,39 +172,54 @@ GameValue member_of(const GameValue& object, const Expr& access, ExecContext& c)
     return 0;
 }
 
-GameValue member(const Expr& e, ExecContext& c) {
+PassedValue member(const Expr& e, ExecContext& c) {
     GameValue dotted = dotted_variable(e);
     return dotted.is_set() ? dotted : member_of(e.items[0].eval(c), e, c);
 }
 
-/// `variable.field`, most often of an object.
-GameValue member_of_variable(const Expr& e, ExecContext& c) {
-    if (e.qualified && e.qualified->stored.load(std::memory_order_relaxed)) return member(e, c);
-    GameValue field = GameValue::unset();
-    look_at_variable(e.items[0], c, [&](const GameValue& owner) {
-        if (owner.kind() == Kind::OBJECT) field = owner.as<Object>().get_any_case(e.symbol->name);
-    });
-    return field.is_set() ? field : member_of(e.items[0].eval(c), e, c);
+/// Unset if it is no object, or has no such field.
+[[gnu::always_inline]] inline GameValue field_in(const GameValue* owner, const Expr& access) {
+    Object* object = get_if<Object>(owner);
+    if (!object) return GameValue::unset();
+    const Object::InPlace fields(*object);
+    const GameValue* field = fields.find(access.symbol->name, access.symbol->as_field);
+    return field ? *field : GameValue::unset();
 }
 
-/// `variable(index).field`, most often of an object in a list.
-GameValue member_of_element(const Expr& e, ExecContext& c) {
+/// `variable.field`, most often of an object.
+PassedValue member_of_variable(const Expr& e, ExecContext& c) {
+    if (e.qualified && e.qualified->stored.load(std::memory_order_relaxed)) return member(e, c);
+    GameValue field = field_in(variable_in_place(e.items[0], c).get(), e);
+    if (!field.is_set()) [[unlikely]]
+        field = member_of(e.items[0].eval(c), e, c);
+    return field;
+}
+
+PassedValue member_of_evaluated_element(const Expr& e, ExecContext& c) {
     const Expr& owner = e.items[0];
     if (is_function(*owner.symbol)) return member(e, c);
     const Indices at(owner.items, c);
-    GameValue found = GameValue::unset();
-    bool is_field = false;
-    look_at_element(owner, at, c, [&](const GameValue& there) {
-        if (there.kind() == Kind::OBJECT) found = there.as<Object>().get_any_case(e.symbol->name);
-        is_field = found.is_set();
-        if (!is_field) found = there;
-    });
-    if (is_field) return found;
-    return member_of(found.is_set() ? found : element_slowly(owner, at.values(), c), e, c);
+    const auto read = [&](const GameValue* there) { return field_in(there, e); };
+    GameValue field = look_at_element(owner, at.whole_numbers(), c, read);
+    if (!field.is_set()) [[unlikely]]
+        field = member_of(element_slowly(owner, at.values(), c), e, c);
+    return field;
+}
+
+/// `variable(index).field`, most often of an object in a list.
+PassedValue member_of_element(const Expr& e, ExecContext& c) {
+    const Expr& owner = e.items[0];
+    if (const auto at = index_at_hand(owner, c)) {
+        const auto read = [&](const GameValue* there) { return field_in(there, e); };
+        GameValue field = look_at_element(owner, std::span(&*at, 1), c, read);
+        if (field.is_set()) [[likely]]
+            return field;
+    }
+    return member_of_evaluated_element(e, c);
 }
 
 /// (...) behind anything but a name: an element or field, a method's call, or the call of a function in a NAMESPACE.
-GameValue indexed(const Expr& e, ExecContext& c) {
+PassedValue indexed(const Expr& e, ExecContext& c) {
     const Expr& object = e.items[0];
     const std::span<const Expr> arguments = std::span(e.items).subspan(1);
     if (object.kind == ExprKind::Deref)
@@ -294,7 +312,9 @@ void choose_evaluator(Expr& e) {
         case ExprKind::Range: e.run = range_literal; break;
         case ExprKind::Coordinate: e.run = coordinate_literal; break;
         case ExprKind::Mutation: e.run = mutation_literal; break;
-        case ExprKind::FuncCall: e.run = may_be_element(e) ? element_or_call : call_by_name; break;
+        case ExprKind::FuncCall:
+            e.run = !may_be_element(e) ? call_by_name : e.items.size() == 1 ? element_of_list_or_call : element_or_call;
+            break;
         case ExprKind::AsyncCall: e.run = call_async; break;
         case ExprKind::MemberAccess:
             e.run = is_field_of_variable(e) ? member_of_variable : is_field_of_element(e) ? member_of_element : member;

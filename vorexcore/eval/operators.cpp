@@ -27,11 +27,11 @@ GameValue checked(Op op, GameValue result, ExecContext& context) {
 
 }  // namespace
 
-GameValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context) {
+PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context) {
     return operate_slowly(op, left, right, context);
 }
 
-GameValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
+PassedValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
     switch (op) {
         case Op::Add: return checked(op, add(left, right), context);
         case Op::Sub: return checked(op, subtract(left, right), context);

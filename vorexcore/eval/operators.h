@@ -7,12 +7,12 @@
 
 namespace vorex {
 
-GameValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context);
-GameValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context);
+PassedValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context);
+PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context);
 
 // `op` is known where these are called, so that little remains of them.
 
-[[gnu::always_inline]] inline GameValue operate_on_floats(Op op, double a, double b, ExecContext& context) {
+[[gnu::always_inline]] inline PassedValue operate_on_floats(Op op, double a, double b, ExecContext& context) {
     double result = HUGE_VAL;
     switch (op) {
         case Op::Add: result = a + b; break;
@@ -42,8 +42,8 @@ GameValue operate_on_floats_slowly(Op op, double left, double right, ExecContext
 }
 
 /// Two numbers, by far the most frequent pair, are settled here.
-[[gnu::always_inline]] inline GameValue operate(Op op, const GameValue& left, const GameValue& right,
-                                                ExecContext& context) {
+[[gnu::always_inline]] inline PassedValue operate(Op op, const GameValue& left, const GameValue& right,
+                                                  ExecContext& context) {
     if (left.is_float() ? counts_as_float(op, right) : right.is_float() && counts_as_float(op, left))
         return operate_on_floats(op, left.number(), right.number(), context);
     if (left.is_integer() && right.is_integer()) {

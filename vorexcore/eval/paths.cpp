@@ -108,7 +108,7 @@ GameValue read_name(std::string_view name, std::string_view space, ExecContext& 
     return c.read_by_name(meaning_of(name, space, false, c));
 }
 
-GameValue read_behind(const Expr& dereferenced, ExecContext& c) {
+PassedValue read_behind(const Expr& dereferenced, ExecContext& c) {
     const std::string path = name_behind(dereferenced.items[0], c);
     const std::string_view space = space_of(dereferenced.items[0]);
     const std::vector<Step> steps = steps_of(path);

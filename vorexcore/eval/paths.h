@@ -16,7 +16,7 @@ std::string_view space_of(const Expr& name);
 GameValue read_name(std::string_view name, std::string_view space, ExecContext& context);
 
 /// The value of a Deref; INTEGER 0 where there is nothing.
-GameValue read_behind(const Expr& dereferenced, ExecContext& context);
+PassedValue read_behind(const Expr& dereferenced, ExecContext& context);
 /// The place that a Deref stands for, its indices settled.
 Expr place_behind(const Expr& dereferenced, ExecContext& context);
 

@@ -22,7 +22,7 @@ const Expr* slot_of(const Expr& e) {
     return e.kind == ExprKind::Index && e.items.size() == 2 && names(e.items[0], read_players) ? &e.items[1] : nullptr;
 }
 
-GameValue element(const Expr& e, ExecContext& c) {
+PassedValue element(const Expr& e, ExecContext& c) {
     if (is_callable(*e.symbol) || (e.qualified && is_callable(*e.qualified))) return call_by_name(e, c);
     const std::vector<GameValue> indices = eval_all(e.items, c);
     if (slot_of(e))
@@ -31,7 +31,7 @@ GameValue element(const Expr& e, ExecContext& c) {
 }
 
 /// PLAYERS(k).field. An empty slot is no fault: a player may leave right after the program has looked.
-GameValue field_of_player(const Expr& e, ExecContext& c) {
+PassedValue field_of_player(const Expr& e, ExecContext& c) {
     const GameValue player = e.items[0].eval(c);
     const auto* fields = player.get_if<Object>();
     const std::string& name = e.symbol->name;
@@ -45,7 +45,7 @@ bool is_shared_field(const Expr& e) {
 }
 
 /// POP(HOST.list) and DEQUEUE: what they leave is the field's new value.
-GameValue take_from_field(const Expr& e, ExecContext& c) {
+PassedValue take_from_field(const Expr& e, ExecContext& c) {
     if (e.symbol->function.load() || e.symbol->hosted || (e.qualified && is_callable(*e.qualified)))
         return call_by_name(e, c);
     const GameValue list = e.items[0].eval(c);
@@ -56,7 +56,7 @@ GameValue take_from_field(const Expr& e, ExecContext& c) {
 }
 
 /// HOST.field, without a copy of all the others.
-GameValue field_of_host(const Expr& e, ExecContext& c) {
+PassedValue field_of_host(const Expr& e, ExecContext& c) {
     const GameValue fields = c.program.net ? c.program.net->host_data() : c.program.host_data;
     const GameValue field = fields.as<Object>().get_any_case(e.symbol->name);
     return !field.is_set() ? GameValue() : c.program.net ? deep_copy(field) : field;
@@ -121,7 +121,7 @@ void choose_for_shared_record(Expr& e) {
     if (slot_of(e.items[0])) e.run = field_of_player;
     if (names(e.items[0], read_host)) e.run = field_of_host;
     if (names(e.items[0], read_players) && e.symbol->name == "COUNT")
-        e.run = [](const Expr&, ExecContext& c) -> GameValue { return count_players(c.program); };
+        e.run = [](const Expr&, ExecContext& c) -> PassedValue { return count_players(c.program); };
 }
 
 }  // namespace vorex

@@ -7,7 +7,7 @@
 
 namespace vorex {
 
-static bool is_sum(const Expr& e) {
+bool is_sum(const Expr& e) {
     if (e.kind == ExprKind::Binary) return e.op == Op::Add;
     const auto adds = [](const Expr& step) { return step.op == Op::Add; };
     return e.kind == ExprKind::Chain && std::ranges::all_of(std::span(e.items).subspan(1), adds);

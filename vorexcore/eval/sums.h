@@ -5,6 +5,7 @@
 
 namespace vorex {
 
+bool is_sum(const Expr& expression);
 /// Whether the value is a sum that begins with what looks like the place.
 bool adds_to(const Expr& place, const Expr& value);
 

@@ -22,16 +22,14 @@ inline GameValue read_variable(const Expr& name, const ExecContext& context) {
 /// A shape that the world drives under that name reads as it stands now. Its copies keep the points of their moment.
 GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& context);
 
-/// Looks at a variable without counting another holder of its value. `look` must neither wait nor evaluate anything.
-template <class Look>
-auto look_at_variable(const Expr& name, const ExecContext& context, const Look& look) {
+/// What read_variable() would copy.
+inline ValueInPlace variable_in_place(const Expr& name, const ExecContext& context) {
     const GameValue& local = context.control.slots[name.slot];
-    if (local.is_set()) return look(local);
-    if (name.qualified || name.symbol->in_base.load(std::memory_order_relaxed)) {
-        const GameValue value = read_variable(name, context);
-        return look(value);
-    }
-    return name.symbol->global.with([&](const GameValue& value) { return look(value); });
+    if (local.is_set()) return ValueInPlace(local);
+    if (name.qualified && name.qualified->global.is_set()) return ValueInPlace(name.qualified->global);
+    if (name.symbol->in_base.load(std::memory_order_relaxed))
+        if (const GameValue* outer = context.in_base(*name.symbol)) return ValueInPlace(*outer);
+    return ValueInPlace(name.symbol->global);
 }
 
 /// The value of a literal or variable that is a FLOAT, as nearly all numbers are; NaN for anything else.
@@ -48,11 +46,11 @@ inline double float_at_hand(const Expr& expression, const ExecContext& context) 
 }
 
 /// A literal, or a text or number in a local variable, is used where it lies; null: it must be evaluated.
-inline const GameValue* at_hand(const Expr& expression, const ExecContext& context) {
+[[gnu::always_inline]] inline const GameValue* at_hand(const Expr& expression, const ExecContext& context) {
     if (expression.kind <= ExprKind::String) return &expression.literal;
     if (expression.kind != ExprKind::Var) return nullptr;
     const GameValue& local = context.control.slots[expression.slot];
-    return local.kind() <= Kind::FLOAT ? &local : nullptr;
+    return local.is_number() || local.is_text() ? &local : nullptr;
 }
 
 inline std::int64_t eval_index(const Expr& expression, ExecContext& context) {

@@ -225,6 +225,8 @@ public:
     bool has_variable(std::string_view name);
 
     GameValue read_outer(const Symbol& name) const;
+    /// What the thread's base scope has under that name, or null.
+    GameValue* in_base(const Symbol& name) const;
     void assign_outer(GameValue* frame_slots, int slot, Symbol& name, GameValue value);
     /// Those that the slots of the innermost frame stand for.
     const Names& names() const;
@@ -323,7 +325,6 @@ private:
     bool enter_slowly(const SourcePosition& at);
     void after_statement(const SourcePosition& at);
     void end_frame_if_due();
-    GameValue* in_base(const Symbol& name) const;
     void trace(const SourcePosition& at) const;
 
     std::mutex own;       // held by the thread itself while it runs

@@ -51,6 +51,7 @@ public:
     }
 
 private:
+    friend class ValueInPlace;
     static constexpr double elsewhere = std::numeric_limits<double>::quiet_NaN();
 
     bool is_plain() const { return !std::isnan(number.load(std::memory_order_relaxed)); }
@@ -72,6 +73,27 @@ private:
     GameValue value = GameValue::unset();
 };
 
+/// A value where it lies, without counting another holder of it. Other threads can't replace it while this lives, so
+/// its owner must neither wait nor evaluate anything meanwhile.
+class ValueInPlace {
+public:
+    /// One that only this thread can reach.
+    explicit ValueInPlace(const GameValue& own) : hold(nullptr), value(&own) {}
+    explicit ValueInPlace(const GlobalCell& cell) : hold(&cell.lock), value(cell.is_plain() ? nullptr : &cell.value) {}
+
+    /// Null for a FLOAT, which lies in no GameValue.
+    const GameValue* get() const { return value; }
+
+private:
+    const HeldLock hold;
+    const GameValue* const value;
+};
+
+template <class Payload>
+Payload* get_if(const GameValue* value) {
+    return value ? value->get_if<Payload>() : nullptr;
+}
+
 /// A name of a program, in the spelling under which it is found: the classic language writes names in capitals.
 struct Symbol {
     enum Constant : std::uint8_t { NOWHERE, IN_CALLS, EVERYWHERE };  // IN_CALLS: in those whose Frame lists it
@@ -88,6 +110,7 @@ struct Symbol {
     std::atomic<bool> in_base{false};             // some thread's base scope holds this name
     std::atomic<bool> in_patterns{false};         // a pattern of the game itself calls it
     int base_slot = -1;                           // its slot in the main program's frame
+    std::atomic<std::uint32_t> as_field{0};       // an Object::Habit: where objects have the field of that name
     GameValue (*pseudo)(ExecContext&) = nullptr;  // worked out at every read, as TIMER is
 };
 

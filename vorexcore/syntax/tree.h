@@ -50,7 +50,7 @@ struct Expr {
     GameValue literal;
     std::vector<Expr> items;
     std::vector<std::string> keys;
-    GameValue (*run)(const Expr&, ExecContext&) = nullptr;
+    PassedValue (*run)(const Expr&, ExecContext&) = nullptr;
 
     GameValue eval(ExecContext& context) const { return run(*this, context); }
 };

@@ -36,29 +36,21 @@ public:
     /// Copies of all elements; none if a view's parent has shrunk below it.
     std::vector<GameValue> elements() const;
 
-    /// Unset where there is no such element: a wrong number of indices, or one that is negative or too large.
-    GameValue get(std::span<const std::int64_t> index) const {
-        GameValue found = GameValue::unset();
-        look_at(index, [&](const GameValue& element) { found = element; });
-        return found;
-    }
-    /// Calls `look` with the element where it lies; false where there is none. An object's lock is the only one that
-    /// may be taken meanwhile.
+    /// What `look` makes of the element where it lies, or of null where there is none. An object's lock is the only one
+    /// that may be taken meanwhile.
     template <class Look>
-    bool look_at(std::span<const std::int64_t> index, const Look& look) const {
+    std::invoke_result_t<Look, const GameValue*> look_at(std::span<const std::int64_t> index, const Look& look) const {
         if (is_view()) [[unlikely]]
             return look_in_view(index, look);
-        auto hold = guard();
+        const HeldLock hold = guard();
         const auto at = offset(index);
-        return at < own.size() && (look(std::as_const(own[at])), true);
+        return look(at < own.size() ? std::as_const(own).data() + at : nullptr);
+    }
+    /// Unset where there is no such element: a wrong number of indices, or one that is negative or too large.
+    GameValue get(std::span<const std::int64_t> index) const {
+        return look_at(index, [](const GameValue* element) { return element ? *element : GameValue::unset(); });
     }
     GameValue get(std::int64_t index) const { return get(std::span(&index, 1)); }
-    /// The element of a list that a single value holds, for that value's owner; null for any other, or where there is
-    /// none.
-    GameValue* element_of_owner(std::int64_t index) {
-        const bool is_there = !is_view() && held_by(1) && dimensions.size() == 1 && std::size_t(index) < own.size();
-        return is_there ? &own[std::size_t(index)] : nullptr;
-    }
     /// False where there is no such element.
     bool set(std::span<const std::int64_t> index, GameValue value) { return exchange(index, value); }
     /// The same, and hands back what was there: whoever holds a lock lets it die later.
@@ -99,13 +91,18 @@ private:
     /// The element's place, or one beyond all elements.
     std::size_t offset(std::span<const std::int64_t> index) const {
         if (index.size() == 1 && dimensions.size() == 1) return static_cast<std::size_t>(index[0]);
+        if (index.size() == 2 && dimensions.size() == 2) {
+            const auto row = static_cast<std::size_t>(index[0]), column = static_cast<std::size_t>(index[1]);
+            if (row < dimensions[0] && column < dimensions[1]) return row * dimensions[1] + column;
+        }
         return offset_of_many(index);
     }
     std::size_t offset_of_many(std::span<const std::int64_t> index) const;
     template <class Look>
-    [[gnu::noinline]] bool look_in_view(std::span<const std::int64_t> index, const Look& look) const {
+    [[gnu::noinline]] std::invoke_result_t<Look, const GameValue*> look_in_view(std::span<const std::int64_t> index,
+                                                                                const Look& look) const {
         const GameValue copy = get_in_view(index);
-        return copy.is_set() && (look(copy), true);
+        return look(copy.is_set() ? &copy : nullptr);
     }
     GameValue get_in_view(std::span<const std::int64_t> index) const;
     bool set_in_view(std::span<const std::int64_t> index, GameValue& value);

@@ -28,7 +28,7 @@ Object::~Object() { bury(fields); }
 
 std::size_t Object::find_among_many(std::string_view name) const {
     const auto found = places->find(name);
-    return found == places->end() ? fields.size() : found->second;
+    return found == places->end() ? nowhere : found->second;
 }
 
 std::size_t Object::size() const {
@@ -39,11 +39,17 @@ std::size_t Object::size() const {
 GameValue Object::get(std::string_view name) const {
     auto hold = guard();
     const auto at = find(name);
-    return at < fields.size() ? fields[at].second : GameValue::unset();
+    return at != nowhere ? fields[at].second : GameValue::unset();
+}
+
+std::size_t Object::find_anew(std::string_view name, Habit& habit) const {
+    const std::size_t at = find_any_case(name);
+    if (at != nowhere) habit.store(static_cast<std::uint32_t>(at), std::memory_order_relaxed);
+    return at;
 }
 
 std::size_t Object::find_in_capitals(std::string_view name) const {
-    if (all_capitals && !has_small_letter(name)) return fields.size();
+    if (all_capitals && !has_small_letter(name)) return nowhere;
     if (places) {
         if (!places_in_capitals) {
             auto made = std::make_unique<Places>();
@@ -51,11 +57,11 @@ std::size_t Object::find_in_capitals(std::string_view name) const {
             places_in_capitals = std::move(made);
         }
         const auto found = places_in_capitals->find(capital_letters(name));
-        return found == places_in_capitals->end() ? fields.size() : found->second;
+        return found == places_in_capitals->end() ? nowhere : found->second;
     }
     const auto found =
         std::ranges::find_if(fields, [&](const Field& field) { return same_letters(field.first, name); });
-    return static_cast<std::size_t>(found - fields.begin());
+    return found == fields.end() ? nowhere : static_cast<std::size_t>(found - fields.begin());
 }
 
 void Object::add(std::string_view name, GameValue& value) {
@@ -79,7 +85,7 @@ void Object::set(std::string_view name, GameValue value) {
 bool Object::append_any_case(std::string_view name, const GameValue& seen, const GameValue& more) {
     auto hold = guard();
     const auto at = find_any_case(name);
-    return at < fields.size() && append_if_same(fields[at].second, seen, more);
+    return at != nowhere && append_if_same(fields[at].second, seen, more);
 }
 
 std::vector<std::string> Object::keys() const {

@@ -1,5 +1,6 @@
 // Records with named fields.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -32,7 +33,7 @@ public:
     GameValue get_any_case(std::string_view name) const {
         auto hold = guard();
         const auto at = find_any_case(name);
-        return at < fields.size() ? fields[at].second : GameValue::unset();
+        return at != nowhere ? fields[at].second : GameValue::unset();
     }
     void set(std::string_view name, GameValue value);
     /// Replaces the value that get_any_case() finds, or adds one under the name as it is.
@@ -47,6 +48,24 @@ public:
     std::vector<std::string> keys() const;
     std::vector<Field> entries() const;
 
+    /// Where the field of some name was found last, in any object: most others have it there, too.
+    using Habit = std::atomic<std::uint32_t>;
+    /// The fields where they lie. Nobody else changes them while this lives, so its owner must neither wait nor let a
+    /// value die meanwhile.
+    class InPlace {
+    public:
+        explicit InPlace(Object& object) : hold(object.guard()), object(object) {}
+        /// What get_any_case() would copy, or null.
+        GameValue* find(std::string_view name, Habit& habit) const {
+            const std::size_t at = object.find_by_habit(name, habit);
+            return at != nowhere ? &object.fields[at].second : nullptr;
+        }
+
+    private:
+        const HeldLock hold;
+        Object& object;
+    };
+
 private:
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
@@ -54,28 +73,39 @@ private:
     using Places = std::unordered_map<std::string, std::size_t, Hash, std::equal_to<>>;
 
     HeldLock guard() const { return HeldLock(held_by(1) ? nullptr : &lock); }
-    /// The number of fields if there is none.
+    static constexpr auto nowhere = std::numeric_limits<std::size_t>::max();
     std::size_t find(std::string_view name) const {
         if (places) return find_among_many(name);
         std::size_t at = 0;
-        while (at < fields.size() && !is_same(fields[at].first, name)) ++at;
-        return at;
+        for (const Field& field : fields) {
+            if (is_same(field.first, name)) return at;
+            ++at;
+        }
+        return nowhere;
     }
-    /// Most names are short, and differ in length or at their ends.
+    std::size_t find_by_habit(std::string_view name, Habit& habit) const {
+        const std::size_t last = habit.load(std::memory_order_relaxed);
+        const Field* const there = fields.data() + last;
+        if (there < fields.data() + fields.size() && is_same(there->first, name)) [[likely]]
+            return last;
+        return find_anew(name, habit);
+    }
+    std::size_t find_anew(std::string_view name, Habit& habit) const;
+    /// Most names are so short that no call is needed.
     static bool is_same(std::string_view one, std::string_view other) {
         const std::size_t size = one.size();
         if (size != other.size()) return false;
-        if (size == 0) return true;
-        return one.front() == other.front() && one.back() == other.back() && (size < 3 || one == other);
+        if (size > 3) return one.front() == other.front() && one == other;
+        return size == 0 || (one[0] == other[0] && one[size / 2] == other[size / 2] && one.back() == other.back());
     }
     std::size_t find_any_case(std::string_view name) const {
         const auto at = find(name);
-        return at < fields.size() ? at : find_in_capitals(name);
+        return at != nowhere ? at : find_in_capitals(name);
     }
     std::size_t find_among_many(std::string_view name) const;
     std::size_t find_in_capitals(std::string_view name) const;
     void set_at(std::size_t at, std::string_view name, GameValue& value) {
-        if (at < fields.size())
+        if (at != nowhere)
             fields[at].second.swap(value);
         else
             add(name, value);

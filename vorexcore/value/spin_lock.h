@@ -9,12 +9,17 @@ namespace vorex {
 class SpinLock {
 public:
     void lock() {
-        for (int tries = 0; held.exchange(true, std::memory_order_acquire); ++tries)
-            if (tries > 64) std::this_thread::yield();
+        if (held.exchange(true, std::memory_order_acquire)) [[unlikely]]
+            wait();
     }
     void unlock() { held.store(false, std::memory_order_release); }
 
 private:
+    [[gnu::cold, gnu::noinline]] void wait() {  // apart, so that little code stands where locks are taken
+        for (int tries = 0; held.exchange(true, std::memory_order_acquire); ++tries)
+            if (tries > 64) std::this_thread::yield();
+    }
+
     std::atomic<bool> held{false};
 };
 

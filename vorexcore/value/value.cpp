@@ -27,8 +27,8 @@ void Text::append(std::string_view more) {
 }
 
 std::string_view kind_name(Kind kind) {
-    constexpr std::string_view names[] = {"STRING",   "INTEGER",    "FLOAT",  "RANGE",   "ARRAY",
-                                          "MUTATION", "COORDINATE", "OBJECT", "PROMISE", "UNSET"};
+    constexpr std::string_view names[] = {"UNSET", "INTEGER",  "FLOAT",      "STRING", "RANGE",
+                                          "ARRAY", "MUTATION", "COORDINATE", "OBJECT", "PROMISE"};
     return names[static_cast<std::size_t>(kind)];
 }
 

@@ -18,8 +18,8 @@
 
 namespace vorex {
 
-/// UNSET marks a value that isn't there; no program ever sees one.
-enum class Kind : std::uint8_t { STRING, INTEGER, FLOAT, RANGE, ARRAY, MUTATION, COORDINATE, OBJECT, PROMISE, UNSET };
+/// UNSET marks a value that isn't there; no program ever sees one. From STRING on, values have something on the heap.
+enum class Kind : std::uint8_t { UNSET, INTEGER, FLOAT, STRING, RANGE, ARRAY, MUTATION, COORDINATE, OBJECT, PROMISE };
 
 /// Longer texts and larger arrays are refused before any memory is taken for them.
 inline constexpr std::size_t MAX_TEXT_BYTES = std::size_t(1) << 26;
@@ -43,6 +43,8 @@ public:
 private:
     mutable std::atomic<std::uint32_t> uses{1};
 };
+
+class PassedValue;
 
 /// One value of a game program. Copies of an ARRAY, OBJECT or PROMISE share what they refer to; all other
 /// kinds never change once made, so that their copies are independent.
@@ -69,6 +71,8 @@ public:
         return GameValue(Payload::KIND, &payload);
     }
     static GameValue unset() { return GameValue(Kind::UNSET, nullptr); }
+    template <std::same_as<PassedValue> Passed>
+    GameValue(Passed passed) : kind_(passed.kind), word(passed.word) {}
 
     GameValue(const GameValue& other) : kind_(other.kind_), word(other.word) {
         if (on_heap()) payload()->retain();
@@ -120,14 +124,33 @@ public:
     }
 
 private:
+    friend PassedValue;
     GameValue(Kind kind, const Counted* owned) : kind_(kind), word(reinterpret_cast<std::uint64_t>(owned)) {}
-    bool on_heap() const { return kind_ != Kind::FLOAT && kind_ != Kind::INTEGER && kind_ != Kind::UNSET; }
+    bool on_heap() const { return kind_ >= Kind::STRING; }
     const Counted* payload() const { return reinterpret_cast<const Counted*>(word); }
 
     Kind kind_ = Kind::INTEGER;
     std::uint64_t word = 0;  // the number itself, or the address of the payload
 };
 static_assert(sizeof(GameValue) == 16);
+
+/// A value that a function hands back, and that becomes a GameValue again at once. It travels in two registers, where a
+/// GameValue would go through memory.
+class [[nodiscard]] PassedValue {
+public:
+    template <class Value>
+    requires(!std::same_as<std::remove_cvref_t<Value>, PassedValue> && std::constructible_from<GameValue, Value>)
+        PassedValue(Value&& given) {
+        GameValue value(std::forward<Value>(given));
+        kind = std::exchange(value.kind_, Kind::UNSET);
+        word = value.word;
+    }
+
+private:
+    friend GameValue;
+    Kind kind;
+    std::uint64_t word;
+};
 
 struct Text : Counted {
     static constexpr Kind KIND = Kind::STRING;
@@ -162,7 +185,7 @@ inline std::int64_t to_i64(const GameValue& value) {
     return to_i64_slowly(value);
 }
 double to_f64_slowly(const GameValue& value);
-inline double to_f64(const GameValue& value) { return value.is_float() ? value.as_float() : to_f64_slowly(value); }
+inline double to_f64(const GameValue& value) { return value.is_number() ? value.number() : to_f64_slowly(value); }
 bool truthy_slowly(const GameValue& value);
 inline bool truthy(const GameValue& value) {
     return value.is_integer() ? value.as_integer() != 0
