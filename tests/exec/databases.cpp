@@ -49,6 +49,19 @@ TEST_F(DatabasesTest, TwoThreadsMayCloseOneDatabase) {
     }
 }
 
+TEST_F(DatabasesTest, HandlersThatWriteOneDatabaseUndoNothingOfEachOthers) {
+    open();
+    sql("CREATE TABLE t(x)");
+    ASSERT_TRUE(program.databases->open(2, "./g.db", true, *program.loader));
+    sql("INSERT INTO t VALUES(1)");
+    EXPECT_TRUE(program.databases->run(2, {.sql = "INSERT INTO t VALUES(2)"}, {}, context.stopping));
+    EXPECT_TRUE(program.databases->close(1, *program.loader));
+    EXPECT_TRUE(program.databases->run(2, {.sql = "INSERT INTO t VALUES(3)"}, {}, context.stopping));
+    EXPECT_TRUE(program.databases->close(2, *program.loader));
+    open(false);
+    EXPECT_THAT(sql("SELECT group_concat(x) AS all_of_them FROM t"), HasSubstr("1,2,3"));
+}
+
 TEST_F(DatabasesTest, OneStatementWithTheValuesItDeclares) {
     open();
     EXPECT_THAT(sql("SELECT 1; /* and */ SELECT\n   2"), HasSubstr("followed by another (`SELECT 2`)"));

@@ -10,13 +10,13 @@
 namespace vorex {
 namespace {
 
-/// "watch" finds player 1 and uses them when they have gone, without a wait in between.
+/// "watch" finds player 1 and uses them when they have gone, without a wait in between. They had a list in `bag`.
 struct Version {
     std::string language, main_file, text;
 
     Files files() const {
         Files all{{main_file, text}};
-        if (main_file != "main.bas") all["vorexnet.json"] = R"({"playerData": {"n": "integer"}})";
+        if (main_file != "main.bas") all["vorexnet.json"] = R"({"playerData": {"n": "integer", "bag": "string"}})";
         return all;
     }
 };
@@ -27,14 +27,17 @@ const Version versions[] = {
 VOREXNET
   PLAYER DATA
     n AS INTEGER
+    bag AS STRING
   END PLAYER DATA
 END VOREXNET
 SUB Watch()
+  PLAYERS(1).bag = [6, 7]
   EVENT CLIENT 2 "Say" ("found " + PLAYERS(1).NAME$)
   WHILE PLAYERS(1).CONNECTED
   WEND
   PLAYERS(1).n = PLAYERS(1).n + 5
-  EVENT CLIENT 2 "Say" ("left " + PLAYERS(1).NAME$ + PLAYERS(1).n)
+  last = POP(PLAYERS(1).bag)
+  EVENT CLIENT 2 "Say" ("left " + PLAYERS(1).NAME$ + PLAYERS(1).n + last + PLAYERS(1).bag(0))
 END SUB
 CALL EVENT Watch() AS "watch")" + stay},
     {"VorexBasic2", "main.vorex", R"(
@@ -42,39 +45,45 @@ FUNCTION Say(slot, text)
   EVENT "Say" !! args([text]) target("client") slot(slot)
 END FUNCTION
 FUNCTION Watch()
+  players(1).bag = [6, 7]
   Say(2, "found " + players(1).name)
   WHILE players(1).connected = 1
   WEND
   players(1).n = players(1).n + 5
-  Say(2, "left " + players(1).name + players(1).n)
+  last = POP(players(1).bag)
+  Say(2, "left " + players(1).name + players(1).n + last + players(1).bag(0))
 END FUNCTION
 CALL EVENT Watch, "watch")" + stay},
     {"Python", "main.py", R"(
 import vorex
 def say(slot, text): vorex.event("Say", args=[text], target="client", slot=slot)
 def watch():
+    vorex.players[1]["bag"] = [6, 7]
     say(2, "found " + vorex.players[1]["name"])
     while vorex.players[1]["connected"]: pass
     vorex.players[1]["n"] += 5
-    say(2, f"left {vorex.players[1]['name']}{vorex.players[1]['n']}")
+    say(2, f"left {vorex.players[1]['name']}{vorex.players[1]['n']}{vorex.players[1]['bag'].pop()}{vorex.players[1]['bag'][0]}")
 vorex.call_event(watch, "watch")
 while True: vorex.delay(60000))"},
     {"Luau", "main.luau", R"lua(
 local function say(slot, text) vorex.event("Say", { args = { text }, target = "client", slot = slot }) end
 vorex.call_event(function()
+  vorex.players[1].bag = { 6, 7 }
   say(2, "found " .. vorex.players[1].name)
   while vorex.players[1].connected == 1 do end
   vorex.players[1].n += 5
-  say(2, `left {vorex.players[1].name}{vorex.players[1].n}`)
+  local bag = vorex.players[1].bag
+  say(2, `left {vorex.players[1].name}{vorex.players[1].n}{bag[2]}{bag[1]}`)
 end, "watch")
 while true do vorex.delay(60000) end)lua"},
     {"JavaScript", "main.js", R"js(
 const say = (slot, text) => vorex.event("Say", { args: [text], target: "client", slot });
 vorex.call_event(() => {
+  vorex.players[1].bag = [6, 7];
   say(2, `found ${vorex.players[1].name}`);
   while (vorex.players[1].connected);
   vorex.players[1].n += 5;
-  say(2, `left ${vorex.players[1].name}${vorex.players[1].n}`);
+  say(2, `left ${vorex.players[1].name}${vorex.players[1].n}${vorex.players[1].bag.pop()}${vorex.players[1].bag[0]}`);
 }, "watch");
 await new Promise(() => {});)js"},
 };
@@ -90,7 +99,7 @@ TEST_P(Overlapping, whomAHandlerHasFoundStaysUsableUntilItWaits) {
     bob.signal_host("watch");
     EXPECT_EQ(bob.hear(), "found Ann");
     ann.send(R"({"type":"leave"})");
-    EXPECT_EQ(bob.hear(), "left 0");
+    EXPECT_EQ(bob.hear(), "left Ann576");
 }
 
 TEST(Open, waitsWhileAnotherHandlerHasTheNumber) {

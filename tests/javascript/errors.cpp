@@ -40,6 +40,8 @@ TEST(JavaScriptErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
         {std::string(100'000, '['), "main.js:1", "InternalError: too much recursion"},
         {"vorex.register('f', () => new Set());\nvorex.basic('x = F()');", "main.js:2",
          "TypeError: a Set cannot be passed to Vorex"},
+        {"const hit = () => {};\nvorex.call_event(hit, 'hit');\nvorex.event('hit', { args: [1] });", "main.js:3",
+         "Wrong number of arguments for 'hit': expected 0, got 1\n  Expected signature: hit()", "", ""},
         {"\nvorex.frame(() =>\n vorex.basic('BOOM 1, \"no\"'));", "main.js:3", "no", "", "BOOM"},
     };
     for (const Case& one : cases) {
@@ -50,7 +52,7 @@ TEST(JavaScriptErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
         game.play("main.js", one.text);
         EXPECT_EQ(game.errors().size(), 1u);
         const ProgramError error = game.last_error();
-        EXPECT_EQ(error.statement, one.statement);
+        EXPECT_EQ(error.statement.value_or(""), one.statement);
         EXPECT_EQ(error.file.value_or("") + ":" + std::to_string(error.line), one.place);
         EXPECT_EQ(error.message, one.message);
         EXPECT_THAT(error.hint.value_or(""), HasSubstr(one.hint));

@@ -41,6 +41,8 @@ TEST(PythonErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
          "TypeError: a set cannot be passed to Vorex"},
         {"class E(Exception):\n def __str__(self): raise E\nraise E", "PYTHON", "main.py", 4,
          "E: <exception str() failed>"},
+        {"def hit(): pass\nvorex.call_event(hit, 'hit')\nvorex.event('hit', args=[1])", "", "main.py", 4,
+         "for 'hit': expected 0"},
         {"\nvorex.basic('x = 1\\nBOOM 1, \"no\"')", "BOOM", "main.py", 3, "no"},
         {"vorex.basic('IF')", "vorex.basic", "main.py", 2, "", "it did not parse"},
         {"vorex.shader('s', 'WHEN')", "SHADER", "main.py", 2, "", "vorex.shader's source"},
@@ -55,7 +57,7 @@ TEST(PythonErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
         game.play("main.py", preamble + std::string(one.text));
         EXPECT_EQ(game.errors().size(), 1u);
         const ProgramError error = game.last_error();
-        EXPECT_EQ(error.statement, one.statement);
+        EXPECT_EQ(error.statement.value_or(""), one.statement);
         EXPECT_EQ(error.file, one.file);
         EXPECT_EQ(error.line, one.line);
         EXPECT_THAT(error.message, HasSubstr(one.message));

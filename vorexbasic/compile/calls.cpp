@@ -1,6 +1,7 @@
 // Calls. Arguments take one of three roads: plain ones lie on the stack; with modifiers they go into places reserved
 // for the parameters, where those are known; everything else is gathered in a frame and bound when the call runs.
 #include <algorithm>
+#include <utility>
 
 #include "vorexbasic/compile/compiler.h"
 #include "vorexbasic/front/names.h"
@@ -104,7 +105,34 @@ void Compiler::compile_keyword_call(const Basic2Stage& stage, std::function<void
     compile_call(call);
 }
 
+/// PUSH, POP and their kin change the array that they are given. One that was read as a copy, such as that of
+/// `host.loot`, has to be written back.
+const Basic2Expr* Compiler::array_to_write_back(const CallSite& call) const {
+    constexpr std::string_view changing[] = {"push", "queue", "pop", "dequeue"};
+    const FunctionDeclaration* function = call.callee.function;
+    if (!function || !function->host || std::ranges::find(changing, function->name) == std::end(changing)) return {};
+    if (call.arguments.empty() || call.arguments[0].spread) return {};
+    const Basic2Expr& array = call.arguments[0];
+    return lies_behind_setter(array) ? &array : nullptr;
+}
+
 void Compiler::compile_call(const CallSite& call) {
+    const Basic2Expr* changed = array_to_write_back(call);
+    if (!changed) return emit_call(call);
+    auto outer = std::exchange(pinned, {{changed, {}}});
+    pin_repeated_parts(*changed);
+    for (const Basic2Expr& item : call.arguments.subspan(1)) {  // first, since it may change the same array
+        pinned[&item];
+        compile_expression(item);
+        emit(Op::Pop);
+    }
+    emit_call(call);
+    compile_expression(*changed);
+    compile_store(*changed, false);
+    pinned = std::move(outer);
+}
+
+void Compiler::emit_call(const CallSite& call) {
     const FunctionDeclaration* function = call.callee.function;
     if (function && function->name == "error" && !call.arguments.empty()) {
         const Basic2Expr& code = call.arguments[0];

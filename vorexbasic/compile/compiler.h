@@ -136,6 +136,8 @@ private:
     CallSite keyword_call(const Basic2Stage& stage) const;
     void compile_keyword_call(const Basic2Stage& stage, std::function<void()> last_argument = {});
     void compile_call(const CallSite& call);
+    const Basic2Expr* array_to_write_back(const CallSite& call) const;
+    void emit_call(const CallSite& call);
     static bool can_bind_statically(const CallSite& call);
     void compile_reserved_call(const CallSite& call, std::uint32_t function);
     bool compile_option(const Modifier& modifier, const FunctionDeclaration& callee, const std::vector<bool>& fixed);

@@ -26,7 +26,7 @@ PassedValue element(const Expr& e, ExecContext& c) {
     if (is_callable(*e.symbol) || (e.qualified && is_callable(*e.qualified))) return call_by_name(e, c);
     const std::vector<GameValue> indices = eval_all(e.items, c);
     if (slot_of(e))
-        if (const auto slot = parse_integer(display(indices[0]))) return read_player(c, *slot);
+        if (const auto slot = parse_integer(display(indices[0]))) return find_player(c, *slot);
     return choose(e.symbol->pseudo(c), indices, e, c);
 }
 

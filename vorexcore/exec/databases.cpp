@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/context.h"
@@ -174,14 +175,15 @@ public:
         return result;
     }
 
-    Result<> save(FileLoader& loader) {
+    Result<> save(FileLoader& loader, bool and_end) {
         std::lock_guard hold(lock);
         if (connection && writable && modified) {  // another thread may have closed it meanwhile
             const std::string image = TRY(image_of(connection.get()));
             const auto saved = loader.write(path, image, FileLoader::Content::bytes);
             if (!saved) return Failure{fmt::format("Cannot save '{}': {}", path, saved.error())};
+            modified = false;
         }
-        connection.reset();
+        if (and_end) connection.reset();
         return {};
     }
 
@@ -321,10 +323,24 @@ std::shared_ptr<DatabaseHandles::Database> DatabaseHandles::find(HandleNumber nu
     return found == databases.end() ? nullptr : found->second;
 }
 
+std::shared_ptr<DatabaseHandles::Database> DatabaseHandles::find_writable(std::string_view path) const {
+    const auto normal = [](const std::filesystem::path& any) { return any.lexically_normal(); };
+    std::shared_lock hold(lock);
+    for (const auto& [number, database] : databases)
+        if (database->writable && normal(database->path) == normal(path)) return database;
+    return nullptr;
+}
+
 bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) != nullptr; }
 
 Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
     return channel_blocking([&]() -> Result<> {
+        const std::lock_guard in_order(opening);
+        if (auto database = writable ? find_writable(path) : nullptr) {
+            std::unique_lock hold(lock);
+            if (databases.emplace(number, std::move(database)).second) return {};
+            return Failure{fmt::format("Handle #{} is already in use", number)};
+        }
         auto database = std::make_shared<Database>(path, writable);
         std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
         if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
@@ -340,11 +356,16 @@ Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writa
 
 Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
     return channel_blocking([&]() -> Result<bool> {
+        const std::lock_guard in_order(opening);
         const auto database = find(number);
         if (!database) return false;
-        TRY(database->save(loader));
+        const auto is_it = [&](const auto& entry) { return entry.second == database; };
         std::unique_lock hold(lock);
-        std::erase_if(databases, [&](const auto& entry) { return entry.second == database; });
+        const bool is_last = std::ranges::count_if(databases, is_it) == 1;
+        hold.unlock();
+        TRY(database->save(loader, is_last));
+        hold.lock();
+        databases.erase(number);
         return true;
     });
 }

@@ -50,8 +50,9 @@ struct SqlSeveral {
 };
 using SqlResult = std::variant<GameValue, SqlChanges, SqlNull, SqlSeveral>;  // the rows: a list of objects
 
-/// Each open handle has a live connection to a database in memory. The file is written when the handle is closed. No
-/// statement reaches any other file, and nothing that one sets for its connection outlives it.
+/// Each open handle has a live connection to a database in memory, which those that may write the same file share, so
+/// that none undoes what another has written. The file is written when a handle is closed. No statement reaches any
+/// other file, and nothing that one sets for its connection outlives it.
 class DatabaseHandles {
 public:
     DatabaseHandles();
@@ -74,7 +75,9 @@ public:
 private:
     class Database;
     std::shared_ptr<Database> find(HandleNumber number) const;
+    std::shared_ptr<Database> find_writable(std::string_view path) const;
 
+    std::mutex opening;  // taken before the other: who shares a database stays the same while one is opened or closed
     mutable std::shared_mutex lock;
     std::map<std::string, std::shared_ptr<const SqlBlock>> blocks;
     std::map<HandleNumber, std::shared_ptr<Database>> databases;

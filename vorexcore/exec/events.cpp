@@ -231,7 +231,7 @@ bool is_thread_running(const Program& program, std::string_view id) {
 // ---- running ----
 
 /// Reports what keeps a handler from running, and answers whether it can. A script's functions have no name that their
-/// author knows, so the event's stands for theirs.
+/// author knows, so the event's stands for theirs, if the engine hasn't made that up as well.
 static bool can_run(ExecContext& context, const Callable& target, std::string_view event, std::size_t given,
                     bool takes_arguments) {
     if (target.is_builtin) {
@@ -244,7 +244,7 @@ static bool can_run(ExecContext& context, const Callable& target, std::string_vi
     }
     const auto wanted = target.arity();
     if (!wanted || *wanted == given) return true;
-    const std::string_view name = target.hosted ? event : target.name;
+    const std::string_view name = !target.hosted ? target.name : event.starts_with("__") ? "function" : event;
     const bool is_of_a_sprite = takes_arguments && !context.where().line;  // no line of the game fires a BEVENT
     if (is_of_a_sprite && *wanted == 0)
         context.report(Report::event_handler_takes_nothing, {name});

@@ -8,15 +8,20 @@ using Clock = std::chrono::steady_clock;
 bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
                                 Clock::time_point found) {
     std::shared_ptr<SharedFields> fields;
+    bool has_left = false;
     {
         std::shared_lock hold(lock);
-        if (const Player* player = find(slot); player && !is_departed(slot, found)) fields = player->fields;
+        has_left = is_departed(slot, found);
+        if (has_left)
+            fields = departures[slot].fields;
+        else if (const Player* player = find(slot))
+            fields = player->fields;
     }
     if (!fields)
         return slot < config.max_players &&
                SharedFields(config.player_data).set(field, value) != SharedFields::Set::undeclared;
     const auto set = fields->set(field, value);
-    if (set == SharedFields::Set::changed) changed(player_changes);
+    if (set == SharedFields::Set::changed && !has_left) changed(player_changes);
     return set != SharedFields::Set::undeclared;
 }
 

@@ -87,8 +87,8 @@ public:
     /// The lowest slot of that user; an empty id finds nobody.
     std::optional<ProgramSlot> find_connected_slot(std::string_view user_id) const;
     std::size_t connected_count() const;  // without the host
-    /// Somebody has left the slot since then. Whoever has it now counts only a second after that.
-    bool has_left(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
+    /// Whoever has left the slot since then, as they were. Whoever has it now counts only a second after that.
+    std::optional<PlayerRecord> departed_player(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
 
     // ---- rooms: rooms.cpp ----
 
@@ -120,7 +120,7 @@ public:
     /// The one OBJECT that all programs read as HOST.
     const GameValue& host_data() const { return host_fields.object; }
     // Clients hear of a change at once, but only so often as the tick rate says. False: there is no such field or slot.
-    // What is written to a player who isn't there, or has left since `found`, is forgotten.
+    // Nobody hears of what is written to a player who isn't there, or has left since `found`.
     bool set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
                           std::chrono::steady_clock::time_point found = std::chrono::steady_clock::time_point::max());
     bool set_host_field(std::string_view field, const GameValue& value);
@@ -172,6 +172,11 @@ private:
         std::shared_ptr<SlotQueue> queue;
         std::shared_ptr<View> view = std::make_shared<View>();
         std::set<std::string> handlers;
+    };
+    struct Departure {
+        std::chrono::steady_clock::time_point time{};
+        PlayerRecord player;
+        std::shared_ptr<SharedFields> fields;
     };
     struct Pending {
         ProgramSlot slot;
@@ -238,7 +243,7 @@ private:
     std::condition_variable_any changes;
 
     std::map<ProgramSlot, Player> players;
-    std::array<std::chrono::steady_clock::time_point, 256> departures{};  // the last one from each slot
+    std::array<Departure, 256> departures;  // the last one from each slot
     std::condition_variable_any slot_freed;
     std::atomic<std::size_t> scrolled{0};  // players with offsets; mostly there are none
     RoomScenes scenes;

@@ -68,22 +68,18 @@ GameValue read_player(ExecContext& context, std::int64_t slot) {
     return player && player->connected ? player_object(*player) : GameValue(0);
 }
 
-static GameValue departed_player(const Program& program, ProgramSlot slot) {
-    PlayerRecord nobody{.slot = slot, .connected = false};
-    if (program.net) nobody.data = initial_data(program.net->config.player_data);
-    return player_object(nobody);
-}
-
 GameValue find_player(ExecContext& context, std::int64_t slot) {
     const Program& program = context.program;
     GameValue player = read_player(context, slot);  // first, or they could leave between the two questions
     if (!program.net || !is_slot(slot)) return player;
-    const auto number = static_cast<ProgramSlot>(slot);
-    return program.net->has_left(number, context.last_look) ? departed_player(program, number) : player;
+    const auto departed = program.net->departed_player(static_cast<ProgramSlot>(slot), context.last_look);
+    return departed ? player_object(*departed) : player;
 }
 
 GameValue field_of_nobody(const Program& program, std::string_view field) {
-    return departed_player(program, 0).as<Object>().get_any_case(std::string(field));
+    PlayerRecord nobody{.connected = false};
+    if (program.net) nobody.data = initial_data(program.net->config.player_data);
+    return player_object(nobody).as<Object>().get_any_case(std::string(field));
 }
 
 std::size_t count_players(const Program& program) { return 1 + (program.net ? program.net->connected_count() : 0); }

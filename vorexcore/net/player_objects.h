@@ -22,8 +22,8 @@ GameValue read_vorexnet(ExecContext& context);
 GameValue read_game_context(ExecContext& context);
 /// One entry of PLAYERS; 0 where nobody is.
 GameValue read_player(ExecContext& context, std::int64_t slot);
-/// The same for languages in which it is a fault to ask nobody for a field. What a program has found must stay usable:
-/// whoever has left since the thread last waited is still there for it, with all fields at their zeros.
+/// The same for code that may have found the player before, who must stay usable: whoever has left since the thread
+/// last waited is still there for it as they were, but not connected.
 GameValue find_player(ExecContext& context, std::int64_t slot);
 /// What a field of PLAYERS(slot) is where nobody is: its zero.
 GameValue field_of_nobody(const Program& program, std::string_view field);

@@ -103,13 +103,15 @@ void NetState::send_join_messages(ProgramSlot slot) {
 
 bool NetState::disconnect_player(ProgramSlot slot) {
     PlayerRecord record;
+    Departure departure;  // in the end the one before, which dies after the lock is let go
     {
         std::unique_lock hold(lock);
         const auto player = players.find(slot);
         if (player == players.end() || !player->second.record.connected) return false;
         player->second.record.connected = false;
-        departures[slot] = Clock::now();
         record = player->second.record;
+        departure = {Clock::now(), record, player->second.fields};
+        std::swap(departures[slot], departure);
     }
     end_pending(slot);
     tell_clients_of(slot, {OutboundMessage::NetPlayerLeft{slot}});
@@ -174,13 +176,13 @@ std::size_t NetState::connected_count() const {
 bool NetState::is_departed(ProgramSlot slot, Clock::time_point since) const {
     constexpr auto longest = std::chrono::seconds(1);  // code that never waits must find the newcomer, too
     const Player* player = find(slot);
-    return departures[slot] > since &&
-           !(player && player->record.connected && Clock::now() - departures[slot] > longest);
+    const Clock::time_point departure = departures[slot].time;
+    return departure > since && !(player && player->record.connected && Clock::now() - departure > longest);
 }
 
-bool NetState::has_left(ProgramSlot slot, Clock::time_point since) const {
+std::optional<PlayerRecord> NetState::departed_player(ProgramSlot slot, Clock::time_point since) const {
     std::shared_lock hold(lock);
-    return is_departed(slot, since);
+    return is_departed(slot, since) ? std::optional(departures[slot].player) : std::nullopt;
 }
 
 }  // namespace vorex
