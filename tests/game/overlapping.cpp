@@ -1,5 +1,6 @@
 // Handlers of one program that run at the same time, and players who leave while they do.
 #include <atomic>
+#include <list>
 #include <ostream>
 #include <thread>
 
@@ -10,18 +11,20 @@
 namespace vorex {
 namespace {
 
-/// "watch" finds player 1 and uses them when they have gone, without a wait in between. They had a list in `bag`.
 struct Version {
     std::string language, main_file, text;
 
     Files files() const {
         Files all{{main_file, text}};
-        if (main_file != "main.bas") all["vorexnet.json"] = R"({"playerData": {"n": "integer", "bag": "string"}})";
+        if (main_file != "main.bas")
+            all["vorexnet.json"] = R"({"playerData": {"n": "integer", "own": "integer", "bag": "string"},
+                                       "hostData": {"hits": "integer", "own": "integer", "calls": "integer"}})";
         return all;
     }
 };
 void PrintTo(const Version& version, std::ostream* out) { *out << version.language; }
 
+/// "watch" finds player 1 and uses them when they have gone, without a wait in between. They had a list in `bag`.
 const Version versions[] = {
     {"VorexBasic", "main.bas", R"(
 VOREXNET
@@ -100,6 +103,165 @@ TEST_P(Overlapping, whomAHandlerHasFoundStaysUsableUntilItWaits) {
     EXPECT_EQ(bob.hear(), "found Ann");
     ann.send(R"({"type":"leave"})");
     EXPECT_EQ(bob.hear(), "left Ann576");
+}
+
+/// Each main program counts in a field that others change, too, until "rest" comes, and notes how far it has come.
+/// "hit" adds 1 to each of those fields, in the host. "ask" tells what they have beside the main programs' part.
+const Version counting[] = {
+    {"VorexBasic", "main.bas",
+     R"(
+VOREXNET
+  PLAYER DATA
+    n AS INTEGER
+    own AS INTEGER
+  END PLAYER DATA
+  HOST DATA
+    hits AS INTEGER
+    own AS INTEGER
+    calls AS INTEGER
+  END HOST DATA
+END VOREXNET
+FUNCTION One()
+  HOST.calls = HOST.calls + 1
+  One = 1
+END FUNCTION
+SUB Hit(slot)
+  HOST.hits = HOST.hits + 1
+  PLAYERS(slot).n = PLAYERS(slot).n + One()
+END SUB
+SUB Ask(slot)
+  told$ = "" + (HOST.hits - HOST.own) + " " + (PLAYERS(slot).n - PLAYERS(slot).own) + " " + HOST.calls
+  EVENT CLIENT slot "Say" (told$)
+END SUB
+SUB Rest()
+  rests = 1
+END SUB
+rests = 0
+own = 0
+CALL EVENT Hit() AS "hit"
+CALL EVENT Ask() AS "ask"
+CALL EVENT Rest() AS "rest"
+WHILE rests = 0
+  IF ME.ISHOST THEN HOST.hits = HOST.hits + 1 ELSE ME.n = ME.n + 1
+  own = own + 1
+WEND
+IF ME.ISHOST THEN HOST.own = own ELSE ME.own = own)" +
+         stay},
+    {"VorexBasic2", "main.vorex",
+     R"(
+rests = 0
+own = 0
+FUNCTION One()
+  host.calls = host.calls + 1
+  RETURN 1
+END FUNCTION
+FUNCTION Hit(slot)
+  host.hits = host.hits + 1
+  players(slot).n = players(slot).n + One()
+END FUNCTION
+FUNCTION Ask(slot)
+  told = "" + (host.hits - host.own) + " " + (players(slot).n - players(slot).own) + " " + host.calls
+  EVENT "Say" !! args([told]) target("client") slot(slot)
+END FUNCTION
+FUNCTION Rest()
+  rests = 1
+END FUNCTION
+CALL EVENT Hit, "hit"
+CALL EVENT Ask, "ask"
+CALL EVENT Rest, "rest"
+WHILE rests = 0
+  IF me.ishost THEN host.hits = host.hits + 1 ELSE me.n = me.n + 1
+  own = own + 1
+WEND
+IF me.ishost THEN host.own = own ELSE me.own = own)" +
+         stay},
+    {"Python", "main.py", R"(
+import vorex
+host, me, players, rests, own = vorex.host, vorex.me, vorex.players, False, 0
+def one():
+    host["calls"] += 1
+    return 1
+def hit(slot):
+    host["hits"] += 1
+    players[slot]["n"] = players[slot]["n"] + one()
+def ask(slot):
+    told = f"{host['hits'] - host['own']} {players[slot]['n'] - players[slot]['own']} {host['calls']}"
+    vorex.event("Say", args=[told], target="client", slot=slot)
+def rest():
+    global rests
+    rests = True
+for handler in (hit, ask, rest): vorex.call_event(handler, handler.__name__)
+while not rests:
+    if me["ishost"]: host["hits"] = host["hits"] + 1
+    else: me["n"] += 1
+    own += 1
+(host if me["ishost"] else me)["own"] = own
+while True: vorex.delay(60000))"},
+    {"Luau", "main.luau", R"lua(
+local host, me, players, rests, own = vorex.host, vorex.me, vorex.players, false, 0
+local function one()
+  host.calls += 1
+  return 1
+end
+vorex.call_event(function(slot)
+  host.hits += 1
+  players[slot].n = players[slot].n + one()
+end, "hit")
+vorex.call_event(function(slot)
+  local told = `{host.hits - host.own} {players[slot].n - players[slot].own} {host.calls}`
+  vorex.event("Say", { args = { told }, target = "client", slot = slot })
+end, "ask")
+vorex.call_event(function() rests = true end, "rest")
+while not rests do
+  if me.ishost == 1 then host.hits = host.hits + 1 else me.n += 1 end
+  own += 1
+end
+(if me.ishost == 1 then host else me).own = own
+while true do vorex.delay(60000) end)lua"},
+    {"JavaScript", "main.js", R"js(
+const { host, me, players } = vorex;
+let rests = false, own = 0;
+const one = () => {
+  host.calls++;
+  return 1;
+};
+vorex.call_event((slot) => {
+  host.hits++;
+  players[slot].n = players[slot].n + one();
+}, "hit");
+vorex.call_event((slot) => {
+  const told = `${host.hits - host.own} ${players[slot].n - players[slot].own} ${host.calls}`;
+  vorex.event("Say", { args: [told], target: "client", slot });
+}, "ask");
+vorex.call_event(() => { rests = true; }, "rest");
+for (; !rests; own++) me.ishost ? host.hits += 1 : me.n++;
+(me.ishost ? host : me).own = own;
+await new Promise(() => {});)js"},
+};
+
+class Counting : public testing::TestWithParam<Version> {};
+INSTANTIATE_TEST_SUITE_P(InEachLanguage, Counting, testing::ValuesIn(counting), testing::PrintToStringParamName());
+
+TEST_P(Counting, losesNoChangeOfASharedField) {
+    constexpr int players = 3, rounds = 60;  // which all fit into the queues of events
+    RunningServer server(GetParam().files());
+    std::list<Player> all;
+    for (int slot = 1; slot <= players; ++slot) all.emplace_back(server, "P" + std::to_string(slot));
+    for (int round = 0; round < rounds; ++round)
+        for (std::int64_t slot = 0; Player & player : all) player.signal_host("hit", {{++slot}});
+    all.front().signal_host("rest");
+
+    const std::string all_hits = std::to_string(players * rounds);
+    const std::string expected = all_hits + " " + std::to_string(rounds) + " " + all_hits;
+    for (std::int64_t slot = 0; Player & player : all) {
+        ++slot;
+        std::string heard;
+        ASSERT_TRUE(eventually([&] {
+            player.signal_own("rest");  // once their program knows it
+            player.signal_host("ask", {{slot}});
+            return (heard = player.hear()) == expected;
+        })) << heard;
+    }
 }
 
 TEST(Open, waitsWhileAnotherHandlerHasTheNumber) {

@@ -23,8 +23,9 @@ class Debugging;
 class Basic2Host : public std::enable_shared_from_this<Basic2Host> {
 public:
     /// Each of the game's functions answers its `remote_event`.
-    static std::shared_ptr<Basic2Host> make(Program& program, std::shared_ptr<const Executable> code);
-    Basic2Host(Program& program, std::shared_ptr<const Executable> code);
+    static std::shared_ptr<Basic2Host> make(Program& program, std::shared_ptr<const Executable> code,
+                                            const script::Changes& changes);
+    Basic2Host(Program& program, std::shared_ptr<const Executable> code, const script::Changes& changes);
     ~Basic2Host();
 
     /// What a function gets when the runtime calls it.

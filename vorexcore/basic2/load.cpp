@@ -21,7 +21,12 @@ public:
         const Engine* language = nullptr;
         try {
             language = &game_language();
-            code = language->load_program([&](const std::string& path) { return folder.read_text(path); }, main_file);
+            const auto read = [&](const std::string& path) {
+                auto text = folder.read_text(path);
+                if (text) changes.look_through(path, *text);
+                return text;
+            };
+            code = language->load_program(read, main_file);
             for (const VorexError& warning : code->program->warnings)
                 warn("[VorexCore] Warning: {}", message_error_display(*code->program->messages, warning));
         } catch (const VorexError& error) {
@@ -39,7 +44,7 @@ public:
 
     Run build(Program& program) const override {
         if (!code) return [fault = fault](ExecContext& context) { report(context, fault); };
-        const auto host = Basic2Host::make(program, code);
+        const auto host = Basic2Host::make(program, code, changes);
         program.at_end([host] {});  // by then no thread is left, and it goes with all its values
         return [&host = *host](ExecContext& context) {
             const EngineLock::Held held(host.engine.lock);
@@ -50,6 +55,7 @@ public:
 
 private:
     std::shared_ptr<const Executable> code;
+    script::Changes changes;
     Fault fault;
 };
 

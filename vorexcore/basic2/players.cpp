@@ -30,6 +30,7 @@ bool alike(const Value& read, const Value& other) {
 GameValue read_record(HostCall& call, std::int64_t slot) {
     const std::string_view record = call.row<NativeRow>().key;
     ExecContext& context = context_of(call);
+    Runner::of(call).begin_reading({});
     return record == "me" ? read_me(context) : record == "host" ? read_host(context) : find_player(context, slot);
 }
 

@@ -1,8 +1,16 @@
 #include "vorexcore/basic2/runner.h"
 
+#include <ranges>
+
 #include "vorexcore/basic2/debugging.h"
 
 namespace vorex::basic2 {
+
+struct Runner::Calling {
+    Calling(const VmThread*& calling, const VmThread& thread) : calling(calling) { calling = &thread; }
+    ~Calling() { calling = nullptr; }
+    const VmThread*& calling;
+};
 
 RunOutcome Runner::run(VmThread& thread) {
     thread.stop = context.stopping.token();
@@ -16,7 +24,10 @@ RunOutcome Runner::run(VmThread& thread) {
 
         const std::uint64_t before = context.statements.load(std::memory_order_relaxed);
         context.statements.store(before + slice_steps - thread.steps_spared, std::memory_order_relaxed);
-        context.auto_frame();
+        {
+            const Calling during(calling, thread);
+            context.auto_frame();
+        }
         if (host.mutations.any()) host.mutations.sync_once_a_tick(context);
         host.engine.lock.offer();
     }
@@ -42,11 +53,7 @@ void Runner::sleep_until_filled(const Value& future) {
 }
 
 Value Runner::call_in_game(HostCall& call) {
-    struct Calling {
-        ~Calling() { thread = nullptr; }
-        const VmThread*& thread;
-    } during{calling = &call.thread};
-
+    const Calling during(calling, call.thread);
     if (context.stopped()) throw Halt();
     Value result = host.mutations.any() ? call_among_mutations(call) : call.native.run(call);
     if (host.debugging) [[unlikely]] {
@@ -70,13 +77,15 @@ Value Runner::call_among_mutations(HostCall& call) {
     return result;
 }
 
-SourcePosition Runner::locate() const {
-    SourcePosition at;
-    if (!calling) return at;
-    const auto [file, line] = current_source_position(*calling);
-    at.file = context.program.file_name(file);
-    at.line = line;
-    return at;
+SourcePosition Runner::find_line(const Wanted& wanted) const {
+    if (!calling) return {};
+    const auto place_at = [this](const CodePosition& position) {
+        return SourcePosition{context.program.file_name(position.file), position.line};
+    };
+    if (!wanted) return place_at(current_source_position(*calling));
+    for (const CallFrame& frame : calling->calls() | std::views::reverse)
+        if (const SourcePosition place = place_at(position_of(frame)); wanted(place)) return place;
+    return {};
 }
 
 }  // namespace vorex::basic2

@@ -22,7 +22,7 @@ public:
     /// Ends the program with the thread's error.
     void report_failure(VmThread& thread);
 
-    SourcePosition locate() const override;
+    SourcePosition find_line(const Wanted& wanted) const override;
 
     Basic2Host& host;
     std::size_t innermost_block = 0;  // its number with the Caller; 0 while none is open
@@ -41,7 +41,8 @@ private:
     Value call_among_mutations(HostCall& call);
     void sleep_until_filled(const Value& future);
 
-    const VmThread* calling = nullptr;  // while a native touches the game
+    struct Calling;
+    const VmThread* calling = nullptr;  // while a native touches the game, or a frame ends
 };
 
 inline ExecContext& context_of(const HostCall& call) { return Runner::of(call).context; }

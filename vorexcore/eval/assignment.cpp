@@ -3,10 +3,12 @@
 #include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
+#include "vorexcore/eval/shared_records.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/eval/sums.h"
 #include "vorexcore/eval/types.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/shared_turn.h"
 
 namespace vorex {
 namespace {
@@ -197,11 +199,20 @@ void assign_typed(const Stmt& s, ExecContext& c) {
     if (value.is_set()) assign_to(s.args[0], std::move(value), c);
 }
 
+/// For what changes a shared field from what it reads there.
+template <void (*run)(const Stmt&, ExecContext&)>
+void in_turn(const Stmt& s, ExecContext& c) {
+    const SharedTurn turn;
+    run(s, c);
+}
+
 void build_assignment(Pair pair, Stmt& made, Builder& b) {
     Expr place = b.place(pair.child());
     Expr value = b.expression(pair.find(classic::expression));
     const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
     const bool sum = adds_to(place, value);
+    const Expr* const shared = shared_field(place);
+    const bool changes_shared = shared && reads_shared_field(value, *shared);
     if (place.kind == ExprKind::FuncCall && has_few_indices(place))
         made.run = assignment_by<put_element>(place, value);
     else if ((is_field_of_variable(place) || is_field_of_element(place)) && changes_number(place, value))
@@ -210,6 +221,8 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
         made.run = assignment_by<put_member_of_variable>(place, value);
     else if (is_field_of_element(place))
         made.run = assignment_by<put_member_of_element>(place, value);
+    else if (changes_shared)
+        made.run = sum ? in_turn<add_to_place> : in_turn<assign_place>;
     else if (!sum)
         made.run = plain ? assign_variable : assign_place;
     else
@@ -220,7 +233,7 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
         if (const Pair dimensions = clause.find(classic::as_type_dims))
             typed->dimensions = b.expressions(dimensions.child());
         made.detail = std::move(typed);
-        made.run = assign_typed;
+        made.run = changes_shared ? in_turn<assign_typed> : assign_typed;
     }
     made.symbol = place.symbol;
     made.slot = place.slot;

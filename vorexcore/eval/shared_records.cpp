@@ -1,9 +1,12 @@
 #include "vorexcore/eval/shared_records.h"
 
+#include <algorithm>
+
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
+#include "vorexcore/exec/shared_turn.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/player_objects.h"
 #include "vorexcore/value/object.h"
@@ -48,6 +51,7 @@ bool is_shared_field(const Expr& e) {
 PassedValue take_from_field(const Expr& e, ExecContext& c) {
     if (e.symbol->function.load() || e.symbol->hosted || (e.qualified && is_callable(*e.qualified)))
         return call_by_name(e, c);
+    const SharedTurn turn;
     const GameValue list = e.items[0].eval(c);
     if (c.stopped()) return 0;
     GameValue taken = call_builtin(*e.symbol->builtin.load(), std::span(&list, 1), c);
@@ -57,12 +61,16 @@ PassedValue take_from_field(const Expr& e, ExecContext& c) {
 
 /// HOST.field, without a copy of all the others.
 PassedValue field_of_host(const Expr& e, ExecContext& c) {
-    const GameValue fields = c.program.net ? c.program.net->host_data() : c.program.host_data;
-    const GameValue field = fields.as<Object>().get_any_case(e.symbol->name);
+    const GameValue field = host_fields(c.program).as<Object>().get_any_case(e.symbol->name);
     return !field.is_set() ? GameValue() : c.program.net ? deep_copy(field) : field;
 }
 
 }  // namespace
+
+bool reads_shared_field(const Expr& expression, const Expr& field) {
+    return (is_shared_field(expression) && expression.symbol == field.symbol) ||
+           std::ranges::any_of(expression.items, [&](const Expr& part) { return reads_shared_field(part, field); });
+}
 
 bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& c) {
     if (const Expr* slot = slot_of(owner))
@@ -88,6 +96,7 @@ const Expr* shared_field(const Expr& place) {
 bool store_in_shared_field(const Expr& place, ExecContext& c, const std::function<void(const Expr&)>& put) {
     const Expr* const field = shared_field(place);
     if (!field || field == &place) return false;
+    const SharedTurn turn;
     const Expr &record = field->items[0], *const slot = slot_of(record);
     const GameValue copy = slot ? read_player(c, to_i64(slot->eval(c))) : record.symbol->pseudo(c);
     const Object* fields = copy.get_if<Object>();

@@ -11,6 +11,9 @@ namespace vorex {
 
 /// The field of one of these that the place is, or is a part of; null for any other place.
 const Expr* shared_field(const Expr& place);
+/// Whether the expression reads that field in any record of the same kind: a statement that does, and stores there, has
+/// a SharedTurn.
+bool reads_shared_field(const Expr& expression, const Expr& field);
 /// `owner.field = value`. False: the owner is none of these, and nothing has happened.
 bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& context);
 

@@ -111,12 +111,13 @@ bool Engine::call_prelude(const char* name, const JS::HandleValueArray& argument
 bool Engine::attend(bool can_wait) {
     const ExecContext& context = caller->context;
     if (debugging && context.stopped() && debugging->may_go_on(context)) return true;
-    if (!context.stopped() && can_wait) {
+    const bool is_changing = SharedTurn::is_needed();  // then the next slice will do
+    if (!context.stopped() && can_wait && !is_changing) {
         const JS::AutoSaveExceptionState aside(js);
         caller->context.wait_while_paused();
         if (debugging) debugging->at_interrupt(*caller);
         if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
-    } else if (!context.stopped() && runner.turns.is_awaited()) {
+    } else if (!context.stopped() && !is_changing && runner.turns.is_awaited()) {
         interrupt_soon();  // until it can
         return true;
     }
@@ -172,8 +173,8 @@ JavaScriptCaller::JavaScriptCaller(Engine& engine, ExecContext& context, bool ha
 
 JavaScriptCaller::~JavaScriptCaller() { engine.caller = outer; }
 
-SourcePosition JavaScriptCaller::locate() const {
-    return engine.runner.is_engines_thread() ? innermost_place(engine) : SourcePosition{};
+SourcePosition JavaScriptCaller::find_line(const Wanted& wanted) const {
+    return engine.runner.is_engines_thread() ? find_place(engine, wanted) : SourcePosition{};
 }
 
 std::unique_ptr<debug::DebugEvaluator> JavaScriptCaller::debug_view() {

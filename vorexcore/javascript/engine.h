@@ -80,7 +80,7 @@ public:
     JavaScriptCaller(Engine& engine, ExecContext& context, bool has_own_turn);
     ~JavaScriptCaller() override;
 
-    SourcePosition locate() const override;
+    SourcePosition find_line(const Wanted& wanted) const override;
     std::unique_ptr<debug::DebugEvaluator> debug_view() override;
 
     /// After the call's own code: runs the promise jobs, and reports a rejection that nobody has handled.

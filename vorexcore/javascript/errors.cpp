@@ -105,13 +105,16 @@ JSObject* present_stack(JSContext* js) {
     return nullptr;
 }
 
-SourcePosition innermost_place(Engine& engine) {
+SourcePosition find_place(Engine& engine, const script::Caller::Wanted& wanted) {
     JS::AutoFilename file;
     unsigned line = 0, column = 0;
     if (JS::DescribeScriptedCaller(engine.js, &file, &line, &column))
-        if (const auto place = place_in_game(engine, file.get(), line, column + 1)) return *place;
-    const Places places = present_places(engine);
-    return places.empty() ? SourcePosition{} : places.front();
+        if (const auto place = place_in_game(engine, file.get(), line, column + 1);
+            place && (!wanted || wanted(*place)))
+            return *place;
+    for (const SourcePosition& place : present_places(engine))
+        if (!wanted || wanted(place)) return place;
+    return {};
 }
 
 // ---- into the game ----

@@ -21,7 +21,7 @@ void report_unloadable(JavaScriptCaller& caller, const SourcePosition& import);
 JSObject* own_stack(JSContext* js, JS::HandleValue thrown);
 /// The innermost calls that run now; null if there are none.
 JSObject* present_stack(JSContext* js);
-/// The innermost line of the game that runs now; line 0 if there is none.
-SourcePosition innermost_place(Engine& engine);
+/// What Caller::find_line answers.
+SourcePosition find_place(Engine& engine, const script::Caller::Wanted& wanted);
 
 }  // namespace vorex::javascript

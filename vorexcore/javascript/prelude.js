@@ -113,10 +113,10 @@
   // ---- players ----
 
   /** Looks like the record that `copy` gives, anew each time. */
-  function live(copy, field, write) {
+  function live(copy, field, write, get) {
     const own = (key) => typeof key === "string" ? field(key) : undefined;
     return new Proxy({}, {
-      get: (base, key) => own(key) ?? base[key],
+      get: get ?? ((base, key) => own(key) ?? base[key]),
       has: (_, key) => own(key) !== undefined,
       ownKeys: () => Object.keys(copy()),
       getOwnPropertyDescriptor(_, key) {
@@ -139,12 +139,13 @@
       const now = copy();
       return Object.hasOwn(now, key) ? now[key] : undefined;
     };
-    return live(copy, field, (key, value) => host.write_record(name, key, value, slot));
+    return live(copy, field, (key, value) => host.write_record(name, key, value, slot),
+                host.read_field.bind(null, name, slot));
   }
 
   function player(key) {
     if (key === "count") return host.count_players();
-    const isThere = /^(0|[1-9]\d{0,2})$/.test(key) && Object.keys(host.read_record("player", +key)).length > 0;
+    const isThere = /^(0|[1-9]\d{0,2})$/.test(key) && "slot" in host.read_record("player", +key, "slot");
     return isThere ? playersRecord("player", +key) : undefined;
   }
 

@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 #include "vorexcore/builtins/fetch.h"
@@ -11,6 +12,7 @@
 #include "vorexcore/javascript/natives.h"
 #include "vorexcore/javascript/values.h"
 #include "vorexcore/script/grids.h"
+#include "vorexcore/script/invocation.h"
 #include "vorexcore/value/array.h"
 
 namespace vorex::javascript {
@@ -72,6 +74,31 @@ Answer close_block(NativeCall& call) {
 
 /// A value as the engine sees it.
 Answer checked(NativeCall& call) { return call.value(0); }
+
+// ---- players ----
+
+/// `get` of the proxy for a record: its name and slot, the object beneath, and the key. Being native, it is called by
+/// the game's own line, so that this is found at once.
+bool read_field(JSContext* js, unsigned count, JS::Value* values) {
+    static const script::Entry& read_record = *script::find_entry("read_record");
+    const JS::CallArgs given = JS::CallArgsFromVp(count, values);
+    return guarded(js, [&](JavaScriptCaller& caller) {
+        JS::RootedObject object(js, &given[2].toObject());
+        JS::RootedId key(js);
+        if (!JS_ValueToId(js, given[3], &key)) return false;
+        if (given[3].isString()) {
+            NativeCall call(caller, given);
+            const std::array arguments{call.value(0), call.value(1), call.value(3)};
+            JS::RootedValue fields(js);
+            bool is_there = false;
+            if (!to_javascript(caller.engine, script::invoke(caller, read_record, arguments), &fields)) return false;
+            const JS::RootedObject found(js, &fields.toObject());
+            if (!JS_HasOwnPropertyById(js, found, key, &is_there)) return false;
+            if (is_there) object = found;
+        }
+        return JS_GetPropertyById(js, object, key, given.rval());
+    });
+}
 
 // ---- grids and shapes ----
 
@@ -146,19 +173,13 @@ Answer start_fetch(NativeCall& call) {
 }  // namespace
 
 const JSFunctionSpec prelude_natives[] = {
-    JS_FN("close_block", native<close_block>, 1, 0),
-    JS_FN("checked", native<checked>, 1, 0),
-    JS_FN("grid_size", native<grid_size>, 1, 0),
-    JS_FN("grid_row", native<grid_row>, 2, 0),
-    JS_FN("grid_get", native<grid_get>, 3, 0),
-    JS_FN("grid_set", native<grid_set>, 4, 0),
-    JS_FN("shape_points", native<shape_points>, 1, 0),
-    JS_FN("shape_text", native<shape_text>, 1, 0),
-    JS_FN("shape_assign", native<shape_assign>, 2, 0),
-    JS_FN("schedule", native<schedule>, 2, 0),
-    JS_FN("cancel", native<cancel>, 1, 0),
-    JS_FN("start_fetch", native<start_fetch>, 5, 0),
-    JS_FS_END,
+    JS_FN("close_block", native<close_block>, 1, 0), JS_FN("checked", native<checked>, 1, 0),
+    JS_FN("read_field", read_field, 4, 0),           JS_FN("grid_size", native<grid_size>, 1, 0),
+    JS_FN("grid_row", native<grid_row>, 2, 0),       JS_FN("grid_get", native<grid_get>, 3, 0),
+    JS_FN("grid_set", native<grid_set>, 4, 0),       JS_FN("shape_points", native<shape_points>, 1, 0),
+    JS_FN("shape_text", native<shape_text>, 1, 0),   JS_FN("shape_assign", native<shape_assign>, 2, 0),
+    JS_FN("schedule", native<schedule>, 2, 0),       JS_FN("cancel", native<cancel>, 1, 0),
+    JS_FN("start_fetch", native<start_fetch>, 5, 0), JS_FS_END,
 };
 
 }  // namespace vorex::javascript

@@ -50,7 +50,10 @@ void fire(JavaScriptCaller& caller, const Agenda::Item& item) {
 }  // namespace
 
 Runner::Runner(Program& program, std::shared_ptr<const script::GameCode> code, std::string main_file)
-    : code(std::move(code)), main_file(std::move(main_file)), session(program, dialect), turns([this] {
+    : code(std::move(code)),
+      main_file(std::move(main_file)),
+      session(program, dialect, this->code->changes),
+      turns([this] {
           if (engine) engine->interrupt_soon();
       }) {}
 

@@ -45,7 +45,7 @@ int do_work(lua_State* state, LuaCaller&) {
 // ---- the engine ----
 
 Engine::Engine(Program& program, std::string main_file, std::shared_ptr<Translations> translations)
-    : session(program, dialect),
+    : session(program, dialect, translations->code.changes),
       main_file(std::move(main_file)),
       debugger(debug::ProgramDebugger::of(program)),
       lock(turn),
@@ -145,15 +145,17 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
     look_every(state, are_steps_long ? steps_between_slow_looks : steps_between_looks);
     if (now - caller.stopwatch.started >= turn) {
         caller.context.wait_while_paused();
-        channel_blocking([] {});  // the others get their turn
+        if (!SharedTurn::is_needed()) channel_blocking([] {});  // the others get their turn
     }
     if (caller.context.stopped()) raise_halt(state);
 }
 
-SourcePosition LuaCaller::locate() const {
+SourcePosition LuaCaller::find_line(const Wanted& wanted) const {
+    constexpr std::size_t all = 1000;
     if (!engine.lock.is_mine()) return {};
-    const auto innermost = frames(1);
-    return innermost.empty() ? SourcePosition{} : place_of(innermost.front());
+    for (const GameFrame& frame : frames(wanted ? all : 1))
+        if (const SourcePosition place = place_of(frame); !wanted || wanted(place)) return place;
+    return {};
 }
 
 std::unique_ptr<debug::DebugEvaluator> LuaCaller::debug_view() { return std::make_unique<LuauFrameView>(*this); }

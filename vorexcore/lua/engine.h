@@ -90,7 +90,7 @@ public:
     /// The same without the report: false, with the error on top of `thread`, whose frames are left as they were.
     bool attempt(const Work& work);
 
-    SourcePosition locate() const override;
+    SourcePosition find_line(const Wanted& wanted) const override;
     std::unique_ptr<debug::DebugEvaluator> debug_view() override;
     bool has_room_for(std::size_t bytes) override { return engine.has_room_for(calling, bytes); }
     /// Those of this thread of the program, the innermost first.

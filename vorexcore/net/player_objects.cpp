@@ -3,6 +3,7 @@
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/exec/shared_data.h"
+#include "vorexcore/exec/shared_turn.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/object.h"
 
@@ -40,6 +41,8 @@ GameValue read_players(ExecContext& context) {
     fields.front().second = fields.size() - 1;
     return make_object(std::move(fields));
 }
+
+GameValue host_fields(const Program& program) { return program.net ? program.net->host_data() : program.host_data; }
 
 GameValue read_host(ExecContext& context) {
     // A copy: what is stored into it must not reach the others past the rules.
@@ -111,6 +114,7 @@ void assign_net_field(ExecContext& context, SharedRecord record, std::int64_t sl
     if (context.stopped()) return;  // a value that a fault has left must not reach the others
     if (record == SharedRecord::player && !is_slot(slot))
         return context.report("PLAYERS() assignment", Report::player_number_range, {slot});
+    const SharedTurn turn;
     if (!program.net) return assign_solo_field(context, record, slot, field, value);
     NetState& net = *program.net;
     const bool is_host = side_of(program) == Side::HOST;

@@ -18,6 +18,8 @@ GameValue player_object(const PlayerRecord& player);
 GameValue read_me(ExecContext& context);
 GameValue read_players(ExecContext& context);
 GameValue read_host(ExecContext& context);
+/// The same without a copy, to look at: only `assign_net_field` may change a field.
+GameValue host_fields(const Program& program);
 GameValue read_vorexnet(ExecContext& context);
 GameValue read_game_context(ExecContext& context);
 /// One entry of PLAYERS; 0 where nobody is.

@@ -32,7 +32,7 @@ PyThreadState* new_state(PyInterpreterState* interpreter) {
 
 Interpreter::Interpreter(Program& program, std::shared_ptr<const script::GameCode> code,
                          std::shared_ptr<CompiledFiles> compiled)
-    : session(program, dialect),
+    : session(program, dialect, code->changes),
       code(std::move(code)),
       debugger(debug::ProgramDebugger::of(program)),
       compiled(std::move(compiled)) {}
@@ -60,6 +60,7 @@ void Interpreter::close() {
         PyThreadState_Delete(state);
     }
     std::exchange(functions, {});
+    std::exchange(known_places, {});
     halt = {};
     python = nullptr;
 }
@@ -68,6 +69,22 @@ Ref Interpreter::compile(const std::string& path, std::string source) {
     const auto file = compiled->compile(path, source);
     sources[path] = std::move(source);
     return file ? CompiledFiles::code_of(*file) : Ref();
+}
+
+SourcePosition Interpreter::place_of(PyFrameObject* frame) {
+    PyCodeObject* const code = code_of(frame);
+    const int instruction = PyFrame_GetLasti(frame);
+    const std::size_t spread = reinterpret_cast<std::uintptr_t>(code) / alignof(std::max_align_t);
+    KnownPlace& known = known_places[(spread + static_cast<std::size_t>(instruction)) % known_places.size()];
+    if (known.code.get() != reinterpret_cast<PyObject*>(code) || known.instruction != instruction) {
+        int line = 0, column = 0, ignored = 0;
+        PyCode_Addr2Location(code, instruction, &line, &column, &ignored, &ignored);
+        known = {Ref(Py_NewRef(reinterpret_cast<PyObject*>(code))),
+                 instruction,
+                 {session.program.file_name(file_of(frame)), static_cast<std::uint32_t>(std::max(line, 0)),
+                  static_cast<std::uint32_t>(column + 1)}};
+    }
+    return known.place;
 }
 
 // ---- holding the lock ----
@@ -129,17 +146,15 @@ PythonCaller* PythonCaller::current() { return current_caller; }
 
 std::unique_ptr<debug::DebugEvaluator> PythonCaller::debug_view() { return std::make_unique<PythonFrameView>(*this); }
 
-SourcePosition PythonCaller::locate() const {
+SourcePosition PythonCaller::find_line(const Wanted& wanted) const {
     if (!current_hold) return {};
     const NoCollection quiet;
     Ref frame(reinterpret_cast<PyObject*>(PyThreadState_GetFrame(current_hold->state)));
     while (frame) {
         auto* const running = reinterpret_cast<PyFrameObject*>(frame.get());
         if (origin_of(running) == Origin::game) {
-            int line = 0, column = 0, ignored = 0;
-            PyCode_Addr2Location(code_of(running), PyFrame_GetLasti(running), &line, &column, &ignored, &ignored);
-            return {session.program.file_name(file_of(running)), static_cast<std::uint32_t>(std::max(line, 0)),
-                    static_cast<std::uint32_t>(column + 1)};
+            const SourcePosition place = interpreter.place_of(running);
+            if (!wanted || wanted(place)) return place;
         }
         frame = Ref(reinterpret_cast<PyObject*>(PyFrame_GetBack(running)));
     }

@@ -1,5 +1,6 @@
 // A program's own interpreter, and the threads that run in it.
 #pragma once
+#include <array>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -31,6 +32,8 @@ public:
 
     /// The code of one of the game's files; empty, with an exception set, if it doesn't compile.
     Ref compile(const std::string& path, std::string source);
+    /// Where that frame is, which runs one of them.
+    SourcePosition place_of(PyFrameObject* frame);
 
     script::Session session;
     const std::shared_ptr<const script::GameCode> code;
@@ -40,6 +43,14 @@ public:
     Ref halt;                                    // the class VorexHalt
     std::vector<Ref> functions;                  // all that the engine may call
     std::map<std::string, std::string> sources;  // of the game's files that were compiled, for tracebacks
+    /// Python looks for a line from the beginning of its function, or of the file, so these are kept: each for the next
+    /// time that its place is asked for, until another one needs the room.
+    struct KnownPlace {
+        Ref code;
+        int instruction = -1;
+        SourcePosition place;
+    };
+    std::array<KnownPlace, 64> known_places;
 
 private:
     friend class Hold;
@@ -86,7 +97,7 @@ public:
     /// The newest of the calling thread; null while an interpreter closes.
     static PythonCaller* current();
 
-    SourcePosition locate() const override;
+    SourcePosition find_line(const Wanted& wanted) const override;
     std::unique_ptr<debug::DebugEvaluator> debug_view() override;
 
     Interpreter& interpreter;

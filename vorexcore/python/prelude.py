@@ -298,7 +298,7 @@ class _Record(_LiveDict):
         return _read_record(self._kind, self._slot)
 
     def __getitem__(self, key):
-        return self.copy()[key]
+        return _read_record(self._kind, self._slot, str(key))[key]
 
     def __setitem__(self, key, value):
         _write_record(self._kind, str(key), value, self._slot)
@@ -332,7 +332,7 @@ class _Players(_LiveDict):
         text = str(key)
         if not (text.isascii() and text.isdigit() and len(text) <= 3):
             return text == "count"
-        return text == str(int(text)) and bool(_read_record("player", int(text)))
+        return text == str(int(text)) and bool(_read_record("player", int(text), "slot"))
 
     def items(self):
         return [(key, value if key == "count" else _Record("player", int(key))) for key, value in self.copy().items()]

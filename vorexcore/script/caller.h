@@ -9,6 +9,7 @@
 
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/shared_turn.h"
 #include "vorexcore/script/session.h"
 
 namespace vorex::debug {
@@ -19,7 +20,7 @@ namespace vorex::script {
 
 /// A language derives its own, makes one whenever the engine enters its code, and hands the newest of the running
 /// thread to each Invocation. While it lives, the context's reports are placed by `locate`.
-class Caller : private Locator {
+class Caller : private Locator, private SharedTurn::Statement {
 public:
     Caller(Session& session, ExecContext& context);
     Caller(const Caller&) = delete;
@@ -27,8 +28,11 @@ public:
     virtual ~Caller();
 
     /// The innermost line of the game that runs now, with a name from Program::file_name; line 0 if there is none. It
-    /// is asked only for a report, a cooldown or a remote function, from inside an Invocation.
-    virtual SourcePosition locate() const = 0;
+    /// is asked only for a report, a cooldown, a remote function or a shared field, from inside an Invocation.
+    SourcePosition locate() const { return find_line({}); }
+    /// The same, but passes over the lines that aren't wanted. An empty function wants any.
+    using Wanted = std::function<bool(const SourcePosition&)>;
+    virtual SourcePosition find_line(const Wanted& wanted) const = 0;
 
     /// That line's frame for a debugger; asked when a call has failed with one attached. Null: there is no stop.
     virtual std::unique_ptr<debug::DebugEvaluator> debug_view();
@@ -38,6 +42,13 @@ public:
 
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
+
+    // ---- shared fields ----
+
+    /// The code is about to read that field of a record that programs share, or one that isn't known yet. If the same
+    /// statement changes it, nobody else writes any before that is done.
+    void begin_reading(std::string_view field);
+    void end_writing();
 
     // ---- blocks: a frame, a scene, a memory buffer, WITH, a guarded call ----
 
@@ -51,10 +62,12 @@ public:
 
 private:
     SourcePosition position() const final { return pinned ? *pinned : locate(); }
+    bool is_running() const final;
 
     const Locator* const outer;
     std::optional<SourcePosition> pinned;
     std::vector<std::function<void()>> blocks;
+    const Change* change = nullptr;  // for which this has its SharedTurn
 };
 
 /// What a script's function gets when the engine calls HostFunction::call with these: SELF first, if there is one, and

@@ -8,8 +8,8 @@
 
 namespace vorex::script {
 
-Session::Session(Program& program, const Dialect& dialect)
-    : program(program), dialect(dialect), snippets(std::make_unique<Snippets>(program)) {}
+Session::Session(Program& program, const Dialect& dialect, const Changes& changes)
+    : program(program), dialect(dialect), changes(changes), snippets(std::make_unique<Snippets>(program)) {}
 
 Session::~Session() = default;
 

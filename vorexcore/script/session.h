@@ -12,6 +12,7 @@
 
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/program.h"
+#include "vorexcore/script/changes.h"
 
 namespace vorex {
 class Snippets;
@@ -32,7 +33,7 @@ struct Dialect {
 /// Made before the program has a second thread, and kept until it has ended. Any thread may use it.
 class Session {
 public:
-    Session(Program& program, const Dialect& dialect);
+    Session(Program& program, const Dialect& dialect, const Changes& changes);
     ~Session();
 
     // ---- functions ----
@@ -70,6 +71,7 @@ public:
 
     Program& program;
     const Dialect& dialect;
+    const Changes& changes;                    // in the game's code
     const std::unique_ptr<Snippets> snippets;  // of Vorex BASIC
 
 private:

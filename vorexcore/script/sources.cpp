@@ -65,6 +65,8 @@ GameCode::GameCode(const fs::path& folder, std::vector<std::string_view> wanted)
         open.pop_back();
     };
     add(add, "");
+    for (const auto& [path, text] : files)
+        if (text) changes.look_through(path, *text);
 }
 
 bool GameCode::has_folder(const std::string& path) const {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "vorexcore/script/caller.h"
+#include "vorexcore/script/changes.h"
 
 namespace vorex::script {
 
@@ -34,6 +35,8 @@ public:
     /// and none leads out of it. Where the name's last part has no ".", each ending is tried. A failure is the
     /// language's to raise.
     Result<ModuleSource> find_module(std::string_view name, std::string_view importer) const;
+
+    Changes changes;
 
 private:
     const std::vector<std::string_view> endings;

@@ -18,15 +18,17 @@ struct Players {
     static constexpr const char* type = "Players";
 };
 
-GameValue fields_of(lua_State* state, LuaCaller& caller, const Record& record) {
-    return call_entry(state, caller, "read_record", std::array<GameValue, 2>{record.of, record.slot});
+GameValue fields_of(lua_State* state, LuaCaller& caller, const Record& record,
+                    GameValue only_field = GameValue::unset()) {
+    return call_entry(state, caller, "read_record",
+                      std::array<GameValue, 3>{record.of, record.slot, std::move(only_field)});
 }
 
 // ---- one record ----
 
 int read_field(lua_State* state, LuaCaller& caller) {
     const std::string key = script::script_key(member_name(state));
-    const GameValue fields = fields_of(state, caller, check<Record>(state, 1));
+    const GameValue fields = fields_of(state, caller, check<Record>(state, 1), key);
     for (const auto& [name, value] : fields.as<Object>().entries())
         if (script::script_key(name) == key) return give(state, value, caller);
     return 0;
@@ -57,7 +59,7 @@ int are_same(lua_State* state) {
 /// False, with nothing pushed, if nobody is there.
 bool push_player(lua_State* state, LuaCaller& caller, int slot) {
     const Record record{"player", slot};
-    if (fields_of(state, caller, record).as<Object>().size() == 0) return false;
+    if (fields_of(state, caller, record, "slot").as<Object>().size() == 0) return false;
     push_new(state, record);
     return true;
 }

@@ -16,17 +16,29 @@ using enum ops::ParamKind;
 
 Refusal unknown_record(const std::string& record) { return {Refusal::value, "unknown record " + record}; }
 
+/// A script has the names without `$`.
+GameValue only_field(const GameValue& record, const std::string& key) {
+    const Object& fields = record.as<Object>();
+    if (GameValue value = fields.get_any_case(key); value.is_set()) return make_object({{key, std::move(value)}});
+    const std::string text = key + '$';
+    GameValue value = fields.get_any_case(text);
+    return value.is_set() ? make_object({{text, std::move(value)}}) : make_object();
+}
+
 /// Where nobody is, there is an empty record.
 Answer read_record(HelperCall& call) {
     const std::string record = call.text("record");
     const auto slot = call.optional("slot");
+    const std::string key = call.text("key");
+    if (!key.empty()) call.caller.begin_reading(key);
     GameValue value = record == "me"               ? read_me(call.context)
-                      : record == "host"           ? read_host(call.context)
+                      : record == "host"           ? host_fields(call.program)
                       : record == "players"        ? read_players(call.context)
                       : record == "player" && slot ? find_player(call.context, to_i64(*slot))
                                                    : GameValue::unset();
     if (!value.is_set()) return unknown_record(record);
-    return value.kind() == Kind::OBJECT ? value : make_object();
+    if (value.kind() != Kind::OBJECT) return make_object();
+    return key.empty() ? value : only_field(value, key);
 }
 
 Answer count(HelperCall& call) { return count_players(call.program); }
@@ -57,6 +69,7 @@ Answer write_record(HelperCall& call) {
     const std::int64_t slot = record == SharedRecord::player ? to_i64(*given_slot) : 0;
     if (slot < 0 || slot > last_slot) return Refusal{Refusal::index, fmt::format("there is no player {}", slot)};
     assign_net_field(call.context, record, slot, declared_name(call.program, record, call.text("key")), call["value"]);
+    call.caller.end_writing();
     return {};
 }
 
@@ -76,7 +89,7 @@ Answer statement(HelperCall& call) { return ops::find_rows(call.name)->run({}, c
 
 constexpr ops::OpParam record{"record", Text, "\"me\", \"host\", \"player\" with a slot, or \"players\".", required};
 constexpr ops::OpParam slot{"slot", Number, "The player's."};
-constexpr ops::OpParam read_takes[] = {record, slot};
+constexpr ops::OpParam read_takes[] = {record, slot, {"key", Text, "The only field that is looked at."}};
 constexpr ops::OpParam write_takes[] = {
     record, {"key", Text, "The field.", required}, {"value", Value, "What it is to hold.", required}, slot};
 
