@@ -14,10 +14,14 @@ using Text = re2::StringPiece;
 bool is_one_of(std::string_view letters, char letter) { return letters.find(letter) != letters.npos; }
 bool is_name(char letter) { return letter == '_' || is_one_of("0123456789abcdefghijklmnopqrstuvwxyz", letter); }
 
+/// How far a statement is looked at on each side: a packed library has all of its code on one line.
+constexpr std::size_t widest = 1000;
+
 /// A statement goes on while brackets are open, and behind an operator.
 std::size_t end_of_statement(std::string_view code, std::size_t at) {
+    const std::size_t end = std::min(code.size(), at + widest);
     int depth = 0;
-    for (char last = ' '; at < code.size(); ++at) {
+    for (char last = ' '; at < end; ++at) {
         const char letter = code[at];
         if (letter == '\n' && depth <= 0 && !is_one_of("=+-*/%&|<>?:.\\", last)) break;
         depth += is_one_of("([{", letter) - is_one_of(")]}", letter);
@@ -62,12 +66,14 @@ void Changes::look_through(const std::string& file, std::string_view text) {
     RE2::GlobalReplace(&code, list_call, R"(\1\2++)");  // Vorex BASIC 2's `PUSH host.list, 5`
     std::map<std::uint32_t, Change>& changes = files[file];
     std::uint32_t line = 1;
-    std::size_t begin = 0;
+    std::size_t begin = 0, passed = 0;
     Text rest(code), dot, name, brackets, how;
     while (RE2::FindAndConsume(&rest, change, &dot, &name, &brackets, &how)) {
         const auto at = static_cast<std::size_t>(name.data() - code.data());
-        for (std::size_t end; (end = code.find('\n', begin)) < at; begin = end + 1) ++line;
-        const std::string_view statement(code.data() + begin, end_of_statement(code, at) - begin);
+        for (; passed < at; ++passed)
+            if (code[passed] == '\n') ++line, begin = passed + 1;
+        const std::size_t first = std::max(begin, at - std::min(at, widest));
+        const std::string_view statement(code.data() + first, end_of_statement(code, at) - first);
         const std::string_view field = field_of(dot, name, brackets);
         if (field.empty() || (how == "=" && !reads(statement, field))) continue;
 
