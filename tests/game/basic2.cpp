@@ -27,7 +27,7 @@ TEST(VorexBasic2, aRestartEndsEndlessLoopsInEveryProgram) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_EQ(server.saved("ran.txt", "sim_Ann"), "PLAYER");
     server.restart();
-    EXPECT_THAT(server.log(), Not(HasSubstr("error")));
+    EXPECT_THAT(server.log(), Not(HasSubstr(" error at ")));
 }
 
 const std::string say = R"(

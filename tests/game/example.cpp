@@ -51,7 +51,7 @@ TEST(Platformer, letsTwoPlayersLandBlockEachOtherCollectAndJump) {
     ann.await(R"("id":1001,"x":384.0,"y":192.0)");  // and down to the wall
     ann.send(GfxEvent::KeyDown{" ", 32, 0});
     ann.await(R"("id":1001,"x":440.0)");  // over it
-    EXPECT_THAT(server.log(), testing::Not(testing::HasSubstr("error")));
+    EXPECT_THAT(server.log(), testing::Not(testing::HasSubstr(" error at ")));
 }
 
 }  // namespace

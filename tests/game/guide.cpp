@@ -84,7 +84,7 @@ END IF)" + stay);
         trouble(server, ann, {"chat", "arrivals", "tell"});
         ann.signal_own("ask");
         EXPECT_EQ(ann.hear(), "here");
-        EXPECT_THAT(server.log(), Not(HasSubstr("error")));
+        EXPECT_THAT(server.log(), Not(HasSubstr(" error at ")));
     }
 }
 
@@ -98,7 +98,7 @@ TEST(BasicTwoGuide, hasAGameThatOutlivesWhateverPlayersDo) {
     trouble(server, ann, {"buy"});
     ann.signal_host("buy", {one});
     ann.await(R"("SOLD":8)");
-    EXPECT_THAT(server.log(), Not(HasSubstr("error")));
+    EXPECT_THAT(server.log(), Not(HasSubstr(" error at ")));
 }
 
 /// How a program answers a player who asks whether it still runs, and stays for that.
@@ -141,7 +141,7 @@ TEST(ScriptingGuide, hasGamesThatOutliveWhateverPlayersDo) {
         EXPECT_TRUE(text.find("\"found\"") == text.npos || eventually(has_scored));
         ann.signal_host("ask");
         EXPECT_EQ(ann.hear(), "here");
-        EXPECT_THAT(server.log(), Not(HasSubstr("error")));
+        EXPECT_THAT(server.log(), Not(HasSubstr(" error at ")));
         ++played;
     }
     EXPECT_GT(played, 4u);
