@@ -78,7 +78,10 @@ Player::Player(std::uint16_t port, const std::string& name) : client(port) {
     first = receive();
 }
 
-std::string Player::next() { return first ? *std::exchange(first, {}) : receive(); }
+std::string Player::next() {
+    pings = 0;
+    return first ? *std::exchange(first, {}) : receive();
+}
 
 std::string Player::receive() {
     const std::string head = client.read(2);
@@ -93,7 +96,7 @@ std::string Player::receive() {
     switch (websocket::Opcode(head[0] & 0x0F)) {
         case websocket::Opcode::text: return last;
         case websocket::Opcode::close: return "closed";
-        case websocket::Opcode::ping: client.frame(0x8A, last); return receive();
+        case websocket::Opcode::ping: client.frame(0x8A, last); return ++pings < most_pings ? receive() : "silence";
         default: break;
     }
     const auto frame = decode_token_frame(last);

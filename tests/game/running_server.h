@@ -96,9 +96,12 @@ private:
     std::string receive();
     void send(const PlayerSignalProto& signal);
 
+    static constexpr int most_pings = 6;  // a minute of them and nothing else is a silence
+
     Client client;
     std::optional<std::string> first;
     std::string last;
+    int pings = 0;  // since the last message
 };
 
 }  // namespace vorex

@@ -83,7 +83,7 @@ void QueueReader::read_early_events() {
     std::map<Sort, std::map<std::uint64_t, SlotEvent>> held;  // by their place in the queue
     std::uint64_t count = 0;
 
-    const auto start = Clock::now(), over = start + 2s;
+    const auto start = Clock::now(), over = start + 10s;
     for (bool is_over = false; !is_over && !program.killed();) {
         // Most handlers are registered at once, or never: the longer it takes, the less often it pays to look.
         const auto now = Clock::now(), look_again = now + 1ms + (now - start) / 16;
