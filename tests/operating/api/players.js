@@ -33,6 +33,7 @@ test("an account signs in, and its token joins", async t => {
     const status = () => server.get("/api/player-status?id=local%3A1");
     assert.deepEqual(await status(), {connected: false, name: null, slot: null});
     const player = await server.join(`token=${token}`);
+    await until(async () => (await status()).connected);
     assert.deepEqual(await status(), {connected: true, name: "Ann A.", slot: 1});
     assert.equal((await server.get("/api/player-status")).connected, false);
     assert.equal((await server.get("/api/player-status?id=local%3A1&within=0")).connected, false);
