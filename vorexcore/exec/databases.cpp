@@ -331,22 +331,25 @@ std::shared_ptr<DatabaseHandles::Database> DatabaseHandles::find_writable(std::s
     return nullptr;
 }
 
+bool DatabaseHandles::is_shared(const std::shared_ptr<Database>& database) const {
+    std::shared_lock hold(lock);
+    return std::ranges::count(databases, database, &decltype(databases)::value_type::second) > 1;
+}
+
 bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) != nullptr; }
 
 Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
     return channel_blocking([&]() -> Result<> {
         const std::lock_guard in_order(opening);
-        if (auto database = writable ? find_writable(path) : nullptr) {
-            std::unique_lock hold(lock);
-            if (databases.emplace(number, std::move(database)).second) return {};
-            return Failure{fmt::format("Handle #{} is already in use", number)};
+        auto database = writable ? find_writable(path) : nullptr;
+        if (!database) {
+            database = std::make_shared<Database>(path, writable);
+            std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
+            if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
+            auto connected = database->connect(std::move(image));
+            if (connected) connected = database->check();
+            if (!connected) return Failure{fmt::format("'{}' is not a readable database: {}", path, connected.error())};
         }
-        auto database = std::make_shared<Database>(path, writable);
-        std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
-        if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
-        auto connected = database->connect(std::move(image));
-        if (connected) connected = database->check();
-        if (!connected) return Failure{fmt::format("'{}' is not a readable database: {}", path, connected.error())};
         std::unique_lock hold(lock);
         if (!databases.emplace(number, std::move(database)).second)
             return Failure{fmt::format("Handle #{} is already in use", number)};
@@ -359,12 +362,8 @@ Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
         const std::lock_guard in_order(opening);
         const auto database = find(number);
         if (!database) return false;
-        const auto is_it = [&](const auto& entry) { return entry.second == database; };
+        TRY(database->save(loader, !is_shared(database)));
         std::unique_lock hold(lock);
-        const bool is_last = std::ranges::count_if(databases, is_it) == 1;
-        hold.unlock();
-        TRY(database->save(loader, is_last));
-        hold.lock();
         databases.erase(number);
         return true;
     });

@@ -76,6 +76,7 @@ private:
     class Database;
     std::shared_ptr<Database> find(HandleNumber number) const;
     std::shared_ptr<Database> find_writable(std::string_view path) const;
+    bool is_shared(const std::shared_ptr<Database>& database) const;  // by several handles
 
     std::mutex opening;  // taken before the other: who shares a database stays the same while one is opened or closed
     mutable std::shared_mutex lock;

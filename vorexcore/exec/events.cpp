@@ -230,8 +230,16 @@ bool is_thread_running(const Program& program, std::string_view id) {
 
 // ---- running ----
 
+/// What the author calls it. A handler of CALL PLAYER or CALL HOST stands in the table under the engine's word, a blank
+/// and its id; a script's remote function under a word alone.
+static std::string_view written_name(std::string_view event) {
+    if (!event.starts_with("__")) return event;
+    const auto blank = event.find(' ');
+    return blank == event.npos ? "function" : event.substr(blank + 1);
+}
+
 /// Reports what keeps a handler from running, and answers whether it can. A script's functions have no name that their
-/// author knows, so the event's stands for theirs, if the engine hasn't made that up as well.
+/// author knows, so the event's stands for theirs.
 static bool can_run(ExecContext& context, const Callable& target, std::string_view event, std::size_t given,
                     bool takes_arguments) {
     if (target.is_builtin) {
@@ -244,18 +252,13 @@ static bool can_run(ExecContext& context, const Callable& target, std::string_vi
     }
     const auto wanted = target.arity();
     if (!wanted || *wanted == given) return true;
-    const std::string_view name = !target.hosted ? target.name : event.starts_with("__") ? "function" : event;
+    const std::string_view name = target.hosted ? event : target.name;
     const bool is_of_a_sprite = takes_arguments && !context.where().line;  // no line of the game fires a BEVENT
     if (is_of_a_sprite && *wanted == 0)
         context.report(Report::event_handler_takes_nothing, {name});
     else
         report_argument_count(context, name, target.parameters(), given);
     return false;
-}
-
-/// A handler of CALL PLAYER or CALL HOST stands in the table under the engine's word, a blank and its id.
-static std::string_view written_name(std::string_view event) {
-    return event.starts_with("__") ? event.substr(event.find(' ') + 1) : event;
 }
 
 static thread_local std::optional<std::uint8_t> sender_here;
