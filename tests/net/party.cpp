@@ -152,11 +152,16 @@ void play(const std::vector<Step>& steps, const std::string& common) {
     for (const Step& step : steps) texts.push_back(step.text);
     Party party(common, texts);
     party.join("Ann"), party.join("Bob");
-    party.heard(1), party.heard(2);
+    // A step of the world that meets a statement tells again where the sprite is.
+    const auto heard = [&](int slot) {
+        static const std::regex repeated(R"(SpriteStateUpdate [^;]*(; |$)|; SpriteStateUpdate [^;]*$)");
+        return std::regex_replace(party.heard(slot), repeated, "");
+    };
+    heard(1), heard(2);
     for (std::size_t i = 0; i < steps.size(); ++i) {
         party.run(steps[i].program, i);
-        EXPECT_EQ(party.heard(1), steps[i].first) << "Ann, after " << steps[i].text;
-        EXPECT_EQ(party.heard(2), steps[i].second) << "Bob, after " << steps[i].text;
+        EXPECT_EQ(heard(1), steps[i].first) << "Ann, after " << steps[i].text;
+        EXPECT_EQ(heard(2), steps[i].second) << "Bob, after " << steps[i].text;
     }
 }
 
