@@ -198,7 +198,7 @@ TEST(AGame, thatCannotBeLoadedIsNeverServed) {
         {{{"main.bas", "IMPORT \"lib.bas\""}, {"lib.bas", "x = 1\ny = (2 + 3"}}, "`lib.bas` line 2, column 11"},
         {{{"main.bas", "x = " + std::string(100'000, '(') + "1" + std::string(100'000, ')')}},
          "Error loading program: "},
-        {{{"main.bas", block}}, "Error: VOREXNET MAX PLAYERS: 300 is not a player count (a whole number, 1-255)"},
+        {{{"main.bas", block}}, "Error: VOREXNET MAX PLAYERS: 300 is not a player count (a whole number, 1-255). The default is 4."},
         {{{"main.bas", block}, {"vorexnet.json", "{}"}},
          "Error loading program: This game has both a vorexnet.json and a VOREXNET block. Keep one."},
         {{{"main.bas", ""}, {"vorexnet.json", R"({"maxplayers": 2})"}}, "vorexnet.json is not valid: unknown field"},

@@ -93,7 +93,7 @@ TEST(BasicTwoGuide, hasAGameThatOutlivesWhateverPlayersDo) {
     const auto settings = std::ranges::find(all, "json", &Example::kind);
     const auto game = std::ranges::find(all, "vorex server", &Example::kind);
     ASSERT_TRUE(settings != all.end() && game != all.end());
-    RunningServer server(Files{{"vorexnet.json", settings->text}, {"main.vorex", game->text + stay}});
+    RunningServer server(Files{{"vorexnet.json", settings->text}, {"main.vorex", game->text}});
     Player ann(server, "Ann");
     trouble(server, ann, {"buy"});
     ann.signal_host("buy", {one});

@@ -42,7 +42,7 @@ Result<std::optional<ProjectSettings>> read_settings(const std::filesystem::path
 Result<std::optional<RoomConfig>> room_of(const VorexnetBlock& block) {
     auto checked = validate_vorexnet_block(block);
     if (const auto* fault = std::get_if<VorexnetFault>(&checked))
-        return Failure{fmt::format("{}: {}", fault->statement, fault->message)};
+        return Failure{fmt::format("{}: {}. {}", fault->statement, fault->message, fault->hint)};
     return std::get<RoomConfig>(std::move(checked));
 }
 

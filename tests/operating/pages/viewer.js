@@ -47,6 +47,11 @@ IF ME.ISHOST THEN
 ELSE
     CALL EVENT Say() AS "chat"
 END IF`;
+async function fire(tab, event, text, program = "your program") {
+    await tab.enter({Event: event, Text: text});
+    await tab.field("Program").selectOption(program);
+    await tab.button("Fire").click();
+}
 const mirrored = 2 ** 31;
 const level = {
     mapWidth: 2, mapHeight: 1, tileWidth: 16, tileHeight: 16, tileset: "tiles.png", layers: [{tiles: [[1, mirrored + 2]]}],
@@ -72,19 +77,35 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
     const expected = "100 010 111 001 111 001";
     await until(async () => (await colours()).join(" ") === expected);
 
-    const fire = async (event, text, program) => {
-        await tab.enter({Event: event, Text: text});
-        await tab.field("Program").selectOption(program);
-        await tab.button("Fire").click();
-    };
-    await fire("next", "", "the host's");
+    await fire(tab, "next", "", "the host's");
     await tab.sees("round 1");
     const line = "Grüße! ".repeat(30);  // longer than one byte can tell
     const {x, y, width} = await page.locator("canvas").boundingBox();
     await page.mouse.move(x + width / 2, y + 10);
-    await fire("chat", line, "your program");
+    await fire(tab, "chat", line);
     await tab.sees(`You: said ${line.trim()}`);
     await tab.sees("Heard: 210, 160");
-    await fire("chat", "hello", "your program");
+    await fire(tab, "chat", "hello");
     await tab.sees(/^Your program has a fault in main.bas, line 13: .* Your program has ended. The connection is closed.$/);
+    await page.reload();
+    await tab.sees(/^You are in slot/);
+    await fire(tab, "chat", "");  // an event with nothing for Say comes from no line
+    await tab.sees(/^Your program has a fault: Wrong number of arguments[^]* needed! Your program has ended/);
+});
+
+test("what is typed in arrives as a whole number, another one or a text", async t => {
+    const kinds = `
+FUNCTION Say(value)
+    EVENT "Heard" !! args([TYPEOF(value), value]) target("client") slot(me.slot)
+END FUNCTION
+CALL EVENT Say, "chat"`;
+    const server = await Server.start(t, ["--simulation", "--player-dir", path.join(__dirname, "../../../examples/viewer")],
+                                      {files: {"main.vorex": kinds + stay}});
+    const tab = await openTab(t);
+    await tab.page.goto(`${server.url}/index.html?name=Ann`);
+    await tab.sees("You are in slot 1.");
+    for (const [text, kind] of [["3", "INTEGER"], ["-300", "INTEGER"], ["2.5", "FLOAT"], ["3 lions", "STRING"]]) {
+        await fire(tab, "chat", text);
+        await tab.sees(`Heard: ${kind}, ${text}`);
+    }
 });
