@@ -97,18 +97,30 @@ static bool remakes_layers(const GfxCommand& command) {
 void NetState::send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only) {
     // An update that came afterwards would bring the sprite back.
     if (command.value.get_if<C::DisableSprite>()) world->wait_until_sent();
+    const bool may_be_scrolled = has_cameras;
     std::map<SpriteId, std::uint8_t> layers;
-    if (scrolled) note_layers(command, *world, layers);
-    SharedMessage plain;  // shared by all who haven't scrolled
+    if (may_be_scrolled) note_layers(command, *world, layers);
+    SharedMessage shared;  // by all who haven't scrolled
+    const auto put_plain = [&](Outbox& outbox) {
+        if (!shared) shared = encode_graphics_frame(command);
+        outbox.put_or_warn(shared);
+    };
     const bool remakes = remakes_layers(command);
     std::shared_lock hold(lock);
+    if (has_cameras != may_be_scrolled) {  // the first one came just now
+        hold.unlock();
+        return send_graphics(audience, command, only);
+    }
     for (const auto& [slot, player] : players) {
         if (!player.outbox || (only && slot != *only) || !audience.reaches(slot, player.record.room)) continue;
+        if (!may_be_scrolled) {
+            put_plain(*player.outbox);
+            continue;
+        }
         const std::lock_guard as_seen(player.view->lock);
         if (remakes) player.view->scrolls.clear();
         if (player.view->offsets.empty()) {
-            if (!plain) plain = encode_graphics_frame(command);
-            player.outbox->put_or_warn(plain);
+            put_plain(*player.outbox);
         } else {
             GfxCommand own = command;
             shift(own, player.view->offsets, layers);
@@ -258,6 +270,10 @@ void NetState::send_step(const StepResult& step) {
             messages.commands = step.commands(seen);
             for (const GfxCommand& command : messages.commands)
                 messages.plain.push_back(encode_graphics_frame(command));
+        }
+        if (!has_cameras) {
+            for (const SharedMessage& message : messages.plain) player.outbox->put_or_warn(message);
+            continue;
         }
         const std::lock_guard as_seen(player.view->lock);
         for (std::size_t i = 0; i < messages.plain.size(); ++i) {

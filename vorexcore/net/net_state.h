@@ -208,6 +208,8 @@ private:
     /// Everyone in the room, whoever owns the sprite.
     static Audience all_in(std::string room) { return {host_slot, true, std::move(room)}; }
     std::optional<Screen> screen(ProgramSlot slot) const;  // none for the host
+    /// Before the first scroll. What is being sent without a look at the views has been sent afterwards.
+    void expect_cameras();
     /// Under the lock of the view.
     void scroll(const Screen& screen, std::uint8_t layer, Point2F to);
 
@@ -245,7 +247,7 @@ private:
     std::map<ProgramSlot, Player> players;
     std::array<Departure, 256> departures;  // the last one from each slot
     std::condition_variable_any slot_freed;
-    std::atomic<std::size_t> scrolled{0};  // players with offsets; mostly there are none
+    std::atomic<bool> has_cameras = false;  // until a player scrolls, nobody's view needs looking at or locking
     RoomScenes scenes;
     std::map<std::string, SharedMessage> shaders;  // the last `CreateShader` of each name
 

@@ -133,7 +133,6 @@ void NetState::remove_player(ProgramSlot slot) {
         if (player == players.end()) return;
         removed = std::move(player->second);
         players.erase(player);
-        scrolled -= !removed.view->offsets.empty();
     }
     slot_freed.notify_all();
 }

@@ -95,9 +95,16 @@ std::optional<NetState::Screen> NetState::screen(ProgramSlot slot) const {
     return Screen{slot, player->record.room, player->outbox, player->view};
 }
 
+void NetState::expect_cameras() {
+    if (has_cameras) return;
+    std::unique_lock hold(lock);
+    has_cameras = true;
+}
+
 void NetState::set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y) {
     const auto seen = screen(slot);
     if (!seen) return;
+    expect_cameras();
     const std::lock_guard as_seen(seen->view->lock);
     scroll(*seen, layer, {x, y});
 }
@@ -109,10 +116,11 @@ static bool is_same(const C::SetScroll& a, const C::SetScroll& b) {
 void NetState::relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before) {
     const auto seen = screen(program);
     if (!seen) return;
+    const auto* to = command.value.get_if<C::SetScroll>();
+    if (to) expect_cameras();
     // Two threads of a program may scroll at once. Whichever is last holds for the layer and for what stands on it.
     const std::lock_guard as_seen(seen->view->lock);
     auto& scrolls = seen->view->scrolls;
-    const auto* to = command.value.get_if<C::SetScroll>();
     const auto known = to ? scrolls.find(to->layer) : scrolls.end();
     if (known != scrolls.end() && is_same(known->second, *to)) return;
     if (before) before();
@@ -129,12 +137,10 @@ void NetState::scroll(const Screen& screen, std::uint8_t layer, Point2F to) {
     const auto before = offsets.find(layer);
     const Point2F old = before == offsets.end() ? Point2F() : before->second;
     if (to.x == old.x && to.y == old.y) return;
-    scrolled -= !offsets.empty();
     if (to.x == 0 && to.y == 0)
         offsets.erase(layer);
     else
         offsets[layer] = to;
-    scrolled += !offsets.empty();
 
     C::Batch moved;
     for (const auto& [sprite, at, audience] : world->places_on_layer(layer))
