@@ -1,5 +1,6 @@
 #include "process.h"
 #include "tests/support/folders.h"
+#include "tests/support/patience.h"
 #include "tests/support/scratch.h"
 
 #include <fcntl.h>
@@ -13,8 +14,6 @@
 #include <utility>
 
 namespace vorex {
-
-constexpr std::chrono::seconds patience(30);
 
 TemporaryPath make_folder_with(const Files& files) {
     auto folder = TemporaryPath::make_folder("game");

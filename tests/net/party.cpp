@@ -6,6 +6,7 @@
 #include <regex>
 #include <thread>
 
+#include "tests/support/patience.h"
 #include "vorexcore/world/basics.h"
 #include "vorexgfx-protocol/commands.h"
 #include "vorexrecord/binary.h"
@@ -16,8 +17,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using C = GfxCommand;
-
-constexpr auto patience = 30s;
 
 std::string shown(const GfxCommand& command) {
     std::string text(GfxCommand::cases[command.value.index()].name);

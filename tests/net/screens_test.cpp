@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "party.h"
+#include "tests/support/patience.h"
 #include "vorexcore/world/basics.h"
 #include "vorexgfx-protocol/commands.h"
 
@@ -243,7 +244,7 @@ TEST(Screens, ofANewcomerAndOfAnOldPlayerShowTheSame) {
         party.state().set_room(ProgramSlot(slot), party.state().player_room(1));
         Screen cem(party.client(slot).outbox);
         // What still moves comes to rest, and the last messages arrive.
-        const auto give_up = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        const auto give_up = std::chrono::steady_clock::now() + patience;
         do {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             ann.read(), cem.read();

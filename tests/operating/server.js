@@ -16,7 +16,7 @@ const stay = "\nDO\n  DELAY 60000\nLOOP\n";
 
 /** Waits until the question is answered with something true, and gives that. */
 async function until(question) {
-    for (const end = Date.now() + 60e3; Date.now() < end; await new Promise(wake => setTimeout(wake, 20))) {
+    for (const end = Date.now() + 120e3; Date.now() < end; await new Promise(wake => setTimeout(wake, 20))) {
         const answer = await question();
         if (answer) return answer;
     }

@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 
+#include "tests/support/patience.h"
 #include "tests/vorexnet_db/both_databases.h"
 #include "vorexchannel/queue.h"
 #include "vorexcore/net/wire/frame.h"
@@ -95,7 +96,9 @@ protected:
         return events;
     }
 
-    static std::string next(Queue<std::string>& queue) { return queue.receive_for(60s, {}).message.value_or("none"); }
+    static std::string next(Queue<std::string>& queue) {
+        return queue.receive_for(patience, {}).message.value_or("none");
+    }
     std::size_t purchases() { return store->list_purchases_for_user("ann")->size(); }
 
     const std::string completed = "checkout.session.completed";

@@ -8,14 +8,16 @@
 #include <cstring>
 #include <utility>
 
+#include "tests/support/patience.h"
+
 namespace vorex {
 
 Client::Client(std::uint16_t port) : socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
     if (::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address))
         throw std::runtime_error("no connection");
-    const timeval patience{.tv_sec = 30};
-    ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    const timeval limit{.tv_sec = patience.count()};
+    ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
 }
 
 Client::~Client() { ::close(socket); }

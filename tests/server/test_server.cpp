@@ -1,5 +1,6 @@
 #include "test_server.h"
 
+#include "tests/support/patience.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/records/claims.h"
 #include "vorexrecord/json.h"
@@ -46,7 +47,7 @@ std::shared_ptr<JoinedPlayer> StandInGate::admit(const PlayerIdentity& player, s
 
 testing::AssertionResult StandInGate::saw(const std::vector<std::string>& expected) {
     std::unique_lock lock(mutex);
-    noted.wait_for(lock, 30s, [&] { return events.size() >= expected.size(); });
+    noted.wait_for(lock, patience, [&] { return events.size() >= expected.size(); });
     const auto seen = std::exchange(events, {});
     if (seen == expected) return testing::AssertionSuccess();
     return testing::AssertionFailure() << "saw " << testing::PrintToString(seen);

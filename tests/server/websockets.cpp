@@ -8,6 +8,7 @@
 
 #include "test_server.h"
 #include "tests/support/folders.h"
+#include "tests/support/patience.h"
 #include "vorexcore/net/wire/deflate.h"
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/start/temporary_path.h"
@@ -214,7 +215,7 @@ TEST(WebSockets, speakWithABrowser) {
     if (fault == ENOENT) GTEST_SKIP() << "chromium is not on the PATH";
     ASSERT_EQ(fault, 0);
 
-    EXPECT_EQ(heard.wait_for(100s) == std::future_status::ready ? heard.get() : "no verdict", "all is well");
+    EXPECT_EQ(heard.wait_for(patience) == std::future_status::ready ? heard.get() : "no verdict", "all is well");
     kill(-browser, SIGKILL);
     waitpid(browser, nullptr, 0);
 }

@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "tests/support/patience.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/media/default_answers.h"
@@ -40,7 +41,7 @@ std::vector<GfxCommand> RecordingScreen::take() {
 
 bool eventually(const std::function<bool()>& condition) {
     using namespace std::chrono;
-    for (const auto give_up = steady_clock::now() + 60s; steady_clock::now() < give_up;) {
+    for (const auto give_up = steady_clock::now() + patience; steady_clock::now() < give_up;) {
         if (condition()) return true;
         std::this_thread::sleep_for(1ms);
     }
