@@ -128,15 +128,19 @@ TEST(WebSockets, agreeToCompressOnlyAsTheyCan) {
     }
 }
 
-TEST(WebSockets, countWhatGoesOverTheWire) {
-    const TestServer server(routes);
-    Client client(server);
+void upgrade_with_compression(Client& client) {
     client
         .send(
             "GET /echo HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: "
             "13\r\n"
             "Sec-WebSocket-Key: x\r\nSec-WebSocket-Extensions: permessage-deflate\r\n\r\n")
         .read_until("\r\n\r\n");
+}
+
+TEST(WebSockets, countWhatGoesOverTheWire) {
+    const TestServer server(routes);
+    Client client(server);
+    upgrade_with_compression(client);
     std::string packed;
     ASSERT_TRUE(websocket::deflate_into(packed, std::string(1000, 'x'), 100));
     const std::string answer = "\xC1" + std::string(1, char(packed.size())) + packed;
@@ -144,6 +148,19 @@ TEST(WebSockets, countWhatGoesOverTheWire) {
     EXPECT_EQ(server.state.traffic->recv_total, 2 * packed.size());
     EXPECT_GE(server.state.traffic->sent_total, packed.size()) << "the second answer may not be counted yet";
     EXPECT_LE(server.state.traffic->sent_total, 2 * packed.size());
+}
+
+TEST(WebSockets, ofOthersGoOnWhileOneUnpacksMegabytes) {
+    const TestServer server(routes);
+    Client flood(server), other(server);
+    upgrade_with_compression(flood);
+    other.upgrade("/echo");
+    std::string packed;
+    ASSERT_TRUE(websocket::deflate_into(packed, std::string(1 << 20, 'x'), 10'000));
+    constexpr int messages = 200;
+    for (int i = 0; i < messages; ++i) flood.frame(0xC2, packed);
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(other.frame(0x81, "hi").read(4), "\x81\x02hi");
+    EXPECT_LT(server.state.traffic->recv_total, messages * packed.size()) << "they had to wait for all of them";
 }
 
 TEST(WebSockets, thatMeetAFaultOfOursEndAlone) {

@@ -1,5 +1,6 @@
 #include "vorexcore/server/network/web_sockets.h"
 
+#include <algorithm>
 #include <boost/asio/write.hpp>
 #include <mutex>
 #include <span>
@@ -15,6 +16,10 @@ namespace vorex::network {
 constexpr std::size_t largest_message = 1 << 20;
 constexpr auto drain_patience = 5s;
 constexpr auto round_time = 4ms;
+// A few compressed bytes can stand for a megabyte. They are read in small pieces, and whoever sends more of them than
+// that is read on later, so that all others get their turn.
+constexpr std::size_t packed_piece = 2048, unpacked_in_a_second = 8 << 20;
+constexpr auto most_ahead = 30ms;
 
 /// One that is open.
 class WebSocket : public std::enable_shared_from_this<WebSocket> {
@@ -37,7 +42,8 @@ private:
     static bool take_in(websocket::Reader& reader, std::span<char> bytes, const Receive& receive,
                         Conversation::End& end);
     awaitable<error_code> wait_for_bytes();
-    std::span<char> read(error_code& error);
+    awaitable<void> wait_until(Clock::time_point time);
+    std::span<char> read(error_code& error, std::size_t most = chunk_size);
     void written(error_code error);
     void finish();
     void ping_in_time();
@@ -143,19 +149,25 @@ awaitable<std::shared_ptr<Conversation>> WebSocket::open(const Upgrade& upgrade)
 awaitable<Conversation::End> WebSocket::listen(Conversation& conversation, std::string first, bool compressed) {
     Conversation::End end;
     websocket::Reader reader(largest_message, compressed);
+    std::size_t unpacked = 0;
+    Clock::time_point paid_until;
     const Receive receive = [&](websocket::Opcode kind, std::string_view payload) {
         if (kind == websocket::Opcode::pong) return;
         if (kind == websocket::Opcode::ping) {
             outbox->put(websocket::make_message(websocket::Opcode::pong, payload));
             return;
         }
-        if (traffic) traffic->add_recv(reader.size_as_sent());
+        const std::size_t sent = reader.size_as_sent();
+        if (traffic) traffic->add_recv(sent);
+        unpacked += std::max(payload.size(), sent) - sent;
         conversation.received(kind, payload);
     };
     std::span<char> bytes = first;
     while (take_in(reader, bytes, receive, end)) {
+        paid_until = std::max(paid_until, heard) + std::exchange(unpacked, 0) * 1'000'000us / unpacked_in_a_second;
+        if (paid_until > heard + most_ahead) co_await wait_until(paid_until);
         error_code error = co_await wait_for_bytes();
-        if (!error) bytes = read(error);
+        if (!error) bytes = read(error, compressed ? packed_piece : chunk_size);
         if (error == asio::error::would_block) {
             bytes = {};
         } else if (error) {
@@ -186,10 +198,15 @@ awaitable<error_code> WebSocket::wait_for_bytes() {
     co_return error;
 }
 
-std::span<char> WebSocket::read(error_code& error) {
+awaitable<void> WebSocket::wait_until(Clock::time_point time) {
+    asio::steady_timer timer(connection->network.context, time);
+    co_await timer.async_wait(as_result);
+}
+
+std::span<char> WebSocket::read(error_code& error, std::size_t most) {
     heard = Clock::now();
     auto& scratch = connection->network.scratch;
-    return {scratch.data(), connection->socket.read_some(asio::buffer(scratch), error)};
+    return {scratch.data(), connection->socket.read_some(asio::buffer(scratch, most), error)};
 }
 
 /// A client answers by itself, so one that stays silent is gone. TCP can't tell: behind a proxy it ends there.
