@@ -127,6 +127,17 @@ TEST(Http2, endsOnlyTheConnectionOfWhoeverFloodsIt) {
     }
 }
 
+TEST(Http2, letsAClientConfirmWhatItGetsInSmallPieces) {
+    const TestServer server(routes);
+    Http2 client(server);
+    for (int i = 0; i < 20; ++i) {
+        const auto stream = client.ask("GET", "/text");
+        ASSERT_THAT(client.answer(stream).text, EndsWith("xxx"));
+        for (int confirmed = 0; confirmed < 100'000; confirmed += 1000)
+            for (const auto where : {stream, 0u}) client.frame(Http2::window_update, 0, where, Http2::number(1000));
+    }
+}
+
 TEST(Http2, handlesOnlySoManyRequestsOfAConnectionAtOnce) {
     {
         const TestServer server(routes);

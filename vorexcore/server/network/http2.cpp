@@ -24,7 +24,8 @@ constexpr std::size_t most_requests = 100, piece_size = 65536;
 constexpr std::size_t most_in_bodies = 16 << 20, small_body = 65536;
 constexpr int stream_window = 256 << 10, connection_window = 1 << 20;
 // Each frame costs the client one, and whatever serves a request earns some back: so floods of every kind end soon.
-constexpr int largest_credit = 1000, earned_by_answer = 10, earned_by_data = 2;
+// What is sent earns enough for a proxy that confirms each packet, on the stream and on the connection.
+constexpr int largest_credit = 1000, earned_by_answer = 10, earned_by_data = 2, bytes_for_one = 512;
 
 /// A request and its answer. A handler may keep the request for longer than its stream is there.
 struct Exchange {
@@ -364,7 +365,7 @@ ssize_t Http2::give_data(std::int32_t stream, std::span<std::uint8_t> to, std::u
     ready.remove_prefix(size);
     exchange->left -= size;
     if (!exchange->left) flags |= NGHTTP2_DATA_FLAG_EOF;
-    earn(earned_by_data);
+    earn(earned_by_data + int(size) / bytes_for_one);
     return ssize_t(size);
 }
 
