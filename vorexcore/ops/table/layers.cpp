@@ -122,7 +122,7 @@ constexpr OpParam tilemap_takes[] = {
 
 constexpr OpParam create_map_takes[] = {
     {"source", K::Value,
-     "A .map.json file, a TILEMAP's name, or the tiles themselves (a vorex.Grid or a list of rows): those are one "
+     "A .map.json file, a TILEMAP's name, or the tiles themselves (a vorex.Grid or lists in a list): those are one "
      "layer.",
      REQUIRED},
     {"map_layers", K::Value,
