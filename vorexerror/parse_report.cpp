@@ -127,6 +127,13 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     if (done.ends_with("ELSE IF") || (done.ends_with("ELSE") && left.starts_with("IF "))) return "ELSEIF";
     if (unknown && first == "IF" && (done.ends_with(" GOTO") || done.ends_with(" IF") || done.ends_with(" FOR")))
         return "GOTO";
+    constexpr std::string_view into_variables[] = {"ERASE", "INPUT", "PUSH", "QUEUE", "READ", "RESERVE", "SWAP"};
+    if ((unknown || expected == "EOI") &&
+        (std::ranges::count(into_variables, first) || line.starts_with("LINE INPUT"))) {
+        const auto behind =
+            std::ranges::find_if_not(rest, [](char letter) { return in_name(letter) || letter == '$'; });
+        if (behind != rest.end() && (*behind == '(' || *behind == '.')) return "variable";
+    }
     // A SUB's name, a name with something in brackets, or one with arguments behind it.
     if (unknown && (rest.empty() || in_name(rest[0]) || rest[0] == '"')) return "CALL";
     const bool begins_line = trim(before).empty() && expected.find(',') != expected.npos;  // where no comma is missing
@@ -139,7 +146,9 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
         !trim(std::string_view(left).substr(option.size())).starts_with('('))
         return "ALPHA";
     const auto expects = [&](std::string_view rule) { return expected.find(rule) != expected.npos; };
-    if (expects("event_target")) return "string";
+    if (expects("event_target") || expected == "EOI or string") return "string";
+    if (expected == "string" && std::ranges::count(before, '{') > std::ranges::count(before, '}')) return ":";
+    if (expects("time_unit")) return "time_unit";
     if (expects("EOI")) return {};
     if (expects("not_expr") || expects("primary")) return "expression";
 

@@ -135,6 +135,17 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:16", "IF a THEN GOTO b", "lvalue_postfix", "This can't stand in an `IF` of one line."},
         {"3:14", "SET SPRITE 1 ALPHA 0.5", after_value, "I was expecting an opening parenthesis here."},
         {"3:7", "EVENT name$", "string, event_target, or lvalue_postfix", "I need a text in double quotes here."},
+        {"3:12", "STOP TIMER name$", "EOI or string", "I need a text in double quotes here."},
+        {"3:7", "CALL Jump", "receiver_index", "I was expecting an opening parenthesis here."},
+        {"3:18", "CALL EVENT Jump()", "local_modifier or guard_modifier", "I need `AS` and a name here."},
+        {"3:26", "CALL TIMER Jump() EVERY 3 AS \"t\"", "kw_or, postfix_op, or time_unit",
+         "I need a time with its unit here."},
+        {"3:7", "CLOSE 1", "file_handle or lvalue_postfix", "I need the number of a file here."},
+        {"3:6", "PUSH hero.bag, 3", "lvalue_postfix",
+         "Only a variable's own name can stand here, and no field or element."},
+        {"3:8", "INPUT a(1)", "EOI", "Only a variable's own name can stand here, and no field or element."},
+        {"3:6", "x = {gold 12}", "string", "I need a `:` between a name and its value here."},
+        {"3:2", "hp", "array_bounds", "I need `AS` and a type here."},
         {"3:13", "WHILE x < 3 THEN", after_value, "There's something unexpected at the end of this line."},
         {"3:16", "SET SPRITE 1, 2", after_value, "I was expecting a comma here to separate values."}};
     for (const auto& [place, code, expected, message] : cases)
