@@ -66,6 +66,12 @@ TEST(OwnNames, MayBeginWithAnyKeywordWhereverANameMayStand) {
                                          "PATTERN \"p\"\nSTEP @ DURATION 9 WHEN a\nEND PATTERN\n@ = 1",
                                          "IF a THEN @ = 1 ELSE @ = 2\nPRINT @",
                                          "READ #1, a, @ : PRINT @",
+                                         "PUSH @, 1 : PRINT @",
+                                         "QUEUE @, 1 : PRINT @",
+                                         "SWAP a, @ : PRINT @",
+                                         "IF a THEN PUSH a, 1 ELSE @ = 2\nPRINT @",
+                                         "LOADIMG \"a.ase\", \"a\" SLICES @ : PRINT @",
+                                         "TILEMAP \"a\"\nTILES 0 INTO @\nEND TILEMAP\nPRINT @",
                                          "@(1).hp = 2 : PRINT @(1).hp"}) {
         const auto with = [&](const std::string& name) {
             std::string text(place);

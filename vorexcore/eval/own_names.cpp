@@ -82,8 +82,9 @@ private:
             at = behind;
         }
         if (is_any(first, {"dim", "redim", "const", "for", "input", "read", "reserve", "goto", "sub", "function",
-                           "declare", "define", "type", "namespace"}))
+                           "declare", "define", "type", "namespace", "push", "queue", "swap"}))
             return names(true);
+        if (is_any(first, {"loadimg", "meta", "tiles"})) return names(false);
         if (!first.empty() && is_assigned()) add(first);
         at = behind;
         rest();
@@ -95,8 +96,10 @@ private:
             if (const std::string_view one = word(); one.empty()) {
                 comes = comes || next() == ',' || next() == '(' || next() == ';';
                 skip_other();
-            } else if (is_any(one, {"as", "byref", "byval", "collisions", "each", "function", "into", "sprite",
-                                    "sprites", "sub"})) {
+            } else if (is_word(one, "else")) {
+                return;
+            } else if (is_any(one, {"as", "byref", "byval", "collisions", "each", "function", "into", "slices",
+                                    "sprite", "sprites", "sub"})) {
                 comes = true;
             } else if (comes) {
                 add(one);
