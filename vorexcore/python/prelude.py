@@ -114,7 +114,7 @@ def open(file, mode="r", *ignored, **also_ignored):
     reading = "r" in mode and "+" not in mode
     _may_open(not reading)
     if reading:
-        return (_io.BytesIO if binary else _io.StringIO)(load(path))
+        return _io.BytesIO(load(path)) if binary else _io.StringIO(load(path), None)  # None: CR LF reads as LF
     if "w" not in mode and "a" not in mode:
         raise ValueError("open(): mode %r is not supported on game files" % (mode,))
     kept = None if "w" in mode else load(path) if _has_file(path) else b"" if binary else ""
