@@ -48,6 +48,16 @@ TEST(DebugClient, AnErrorCanBeLookedAtAndTheStatusTellsOfIt) {
     }
 }
 
+TEST(DebugClient, KillsAProgramThatOnlyWaits) {
+    for (const Files& game :
+         {Files{{"main.bas", "DELAY UNTIL \"never\""}}, Files{{"main.js", "await new Promise(() => {})"}}}) {
+        Editor editor(game);
+        editor.command("continue");
+        editor.send(R"({"cmd":"kill"})");
+        EXPECT_EQ(editor.game.status(), 0);
+    }
+}
+
 TEST(DebugClient, PushedStatementsBelongToTheStoppedCall) {
     Editor editor(Files{{"main.bas", R"(SUB inner(a)
   DEBUGGER

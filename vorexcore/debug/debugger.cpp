@@ -279,8 +279,12 @@ private:
 
 void ProgramDebugger::oversee(const std::stop_token& over) {
     using namespace std::chrono_literals;
+    int unserved = 0;
     while (channel_wait(20ms, over)) {
         const Order asked = driver->interruption();
+        // A program whose threads all wait, perhaps for ever, comes to no line where one could serve this.
+        unserved = asked == Order::kill && !serving && !stop_on_entry ? unserved + 1 : 0;
+        if (unserved == 25) program.kill();
         if (asked == Order::none) continue;
         // All else that was sent is to be served before that. An input that comes from a file ends at once.
         const auto patience = asked == Order::detach ? 2000ms : 200ms;
