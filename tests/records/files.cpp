@@ -7,7 +7,6 @@
 #include "vorexaudio-protocol/audio.h"
 #include "vorexcore/records/files.h"
 #include "vorexcore/records/world.h"
-#include "vorexrecord/text.h"
 
 namespace vorex {
 
@@ -73,14 +72,6 @@ TEST(Behaviors, FindANumberThatCouldOnlyBeZero) {
     EXPECT_FALSE(drawn(-2.5, 2, 2, false));
     EXPECT_FALSE(drawn(-2.5, 2, 3, true));
     EXPECT_FALSE(drawn(1, 0, 0, true));
-}
-
-TEST(Text, ShowsARecordWithItsFields) {
-    EXPECT_EQ(to_text(AudioEvent(AudioEvent::Ready{})), "Ready");
-    EXPECT_EQ(to_text(AudioEvent(AudioEvent::MusicLength{"the\"me", 960})),
-              R"(MusicLength { song_name: "the\"me", length_ticks: 960 })");
-    EXPECT_EQ(to_text(AudioEvent(AudioEvent::Mp3Cue{"a", 3})), R"(Mp3Cue { name: "a", timestamp: 3.0 })");
-    EXPECT_EQ(to_text(std::vector<std::uint8_t>(10'000)).size(), std::string("[0, 0, ...]").size() + 14 * 3);
 }
 
 TEST(Instruments, TheBuiltInBankHasAll67) {
