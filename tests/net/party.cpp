@@ -107,9 +107,9 @@ Party::Party(const std::string& common, const std::vector<std::string>& steps, i
     }
     auto game = load_game_program(folder, find_main_file(folder));
     if (!game) throw std::runtime_error(game.error());
-    auto store = open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
+    store = *open_store({StoreConfig::Backend::sqlite, ":memory:", ""});
     manager = std::make_unique<NetManager>(
-        GameSetup{.program = game->program, .room = **game->room, .game_dir = folder, .store = std::move(*store)});
+        GameSetup{.program = game->program, .room = **game->room, .game_dir = folder, .store = store});
     await_program({});
 }
 
@@ -118,7 +118,7 @@ Party::~Party() { manager->stop(); }
 /// Events wait only so long for their handlers, and the machine may be slow.
 void Party::await_program(const FileOwner& owner) const {
     const auto give_up = std::chrono::steady_clock::now() + patience;
-    while (!*manager->setup().store->file_exists(owner, "ready")) {
+    while (!*store->file_exists(owner, "ready")) {
         if (std::chrono::steady_clock::now() > give_up) throw std::runtime_error("a program never got to its end");
         std::this_thread::sleep_for(1ms);
     }

@@ -58,6 +58,7 @@ private:
     void await_program(const FileOwner& owner) const;
 
     const ScratchFolder folder;
+    std::shared_ptr<ServerStore> store;
     std::map<int, Listening> clients;
     std::unique_ptr<NetManager> manager;
 };

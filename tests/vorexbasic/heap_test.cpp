@@ -60,7 +60,7 @@ TEST(Heap, WhatIsHeldOnceGrowsInPlace) {
         SmallHost host({{"main.vorex", "list = [1]\nFUNCTION Grow()\n" + line + "\nEND FUNCTION"}});
         host.run();
         const Cell* const before = host.engine.global_value("list")->first.cell;
-        host.run(*start_thread(host.engine, *host.engine.function_value("Grow")));
+        host.run(*start_thread(host.engine, Value::function(host.engine.program().function_numbers.at("grow"))));
         EXPECT_EQ(host.engine.global_value("list")->first.cell, before) << line;
     }
 }

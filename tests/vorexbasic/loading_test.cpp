@@ -24,13 +24,14 @@ TEST(Loading, AMissingMainFile) {
 TEST(Loading, AHostOnlyDeclares) {
     const std::pair<const char*, const char*> cases[] = {
         {"x = 1", "host:1 host-only-declarations"},
-        {"FUNCTION a()\nFUNCTION b()", "host:1 host-declaration-shape"},
         {"TYPE T\nEND TYPE", "host:1 host-declaration-shape"},
         {"FUNCTION push(a)", "host:1 function-declared-twice name=push"},
     };
     for (const auto& [text, wanted] : cases) {
         try {
-            Engine().function(text, {});
+            Engine engine;
+            engine.declare_host_source(text);
+            engine.attach("t", {});
             ADD_FAILURE() << text;
         } catch (const VorexError& error) { EXPECT_EQ(described(error), wanted); }
     }

@@ -86,7 +86,7 @@ const Engine& small_engine() {
         made.attach("len", {length});
         made.attach("each", {each});
         made.attach("place", {place});
-        made.attach_value("ticks", {[](HostCall&) { return Value(60); }});
+        made.attach("ticks", {[](HostCall&) { return Value(60); }});
         made.attach_settable("shelf", {[](HostCall& call) { return map_of(host_of(call).shelf).get(call[0]); }},
                              {put_on_shelf});
         made.attach_option("printing.same_line", "same_line");

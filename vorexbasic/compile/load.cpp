@@ -97,19 +97,11 @@ void HostDeclarations::attach(std::string_view name, Attachment code) {
     const auto found = table->functions.find(small_letters(name));
     if (found == table->functions.end()) throw VorexError{"host-declaration-shape", {}, "host", 1};
     FunctionDeclaration& function = found->second;
-    if (code.value) in_file(function.file, [&] { make_value_function(function); });
     const auto has_default = [](const Parameter& parameter) { return parameter.default_value.has_value(); };
     function.value |= std::ranges::all_of(function.parameters, has_default);
     function.host_number = code.number;
     function.setter_number = code.setter;
     function.option = std::move(code.option);
-}
-
-std::string HostDeclarations::function(std::string_view text, Attachment code, const std::string& source) {
-    const std::vector<std::string> names = declare(text, source);
-    if (names.size() != 1) throw VorexError{"host-declaration-shape", {}, source, 1};
-    attach(names[0], std::move(code));
-    return names[0];
 }
 
 Messages HostDeclarations::messages() const { return program_messages(*table); }

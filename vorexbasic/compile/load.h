@@ -20,7 +20,6 @@ struct Basic2Declarations;
 struct Attachment {
     std::uint32_t number;
     std::optional<std::uint32_t> setter = {};  // called for `name(...) = value`, with the value first
-    bool value = false;  // read without brackets, as is every function whose parameters all have defaults
     /// Of a modifier that does nothing but answer a map with its one argument: the key. The compiler then fills that
     /// parameter itself where it can; elsewhere the function is called.
     std::string option = {};
@@ -36,10 +35,9 @@ public:
 
     /// Reads any number of declarations. Answers the functions among them, by their full names in small letters.
     std::vector<std::string> declare(std::string_view text, const std::string& source = "host");
-    /// Gives a declared function its code. A game that names one without gets "host-function-unattached".
+    /// Gives a declared function its code. A game that names one without gets "host-function-unattached". If its
+    /// parameters all have defaults, it can be read without brackets.
     void attach(std::string_view name, Attachment code);
-    /// Both at once, for a text that declares exactly one function. Answers its name.
-    std::string function(std::string_view text, Attachment code, const std::string& source = "host");
 
     /// The words for the errors of a load that failed.
     Messages messages() const;

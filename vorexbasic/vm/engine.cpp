@@ -18,10 +18,6 @@ std::uint32_t Engine::number_of(Native code) {
 
 void Engine::attach(std::string_view name, Native code) { declarations.attach(name, {number_of(code)}); }
 
-void Engine::attach_value(std::string_view name, Native code) {
-    declarations.attach(name, {.number = number_of(code), .value = true});
-}
-
 void Engine::attach_settable(std::string_view name, Native getter, Native setter) {
     declarations.attach(name, {.number = number_of(getter), .setter = number_of(setter)});
 }
@@ -33,10 +29,6 @@ void Engine::attach_option(std::string_view name, std::string_view key) {
 }
 
 bool Engine::has_function(std::string_view name) const { return declarations.declarations().functions.contains(name); }
-
-std::string Engine::function(std::string_view declaration, Native code, const std::string& source) {
-    return declarations.function(declaration, {number_of(code)}, source);
-}
 
 std::shared_ptr<const Executable> Engine::load_program(const HostFiles& files, const std::string& main_path,
                                                        Folds folds) const {

@@ -24,16 +24,12 @@ public:
 
     /// Names are written in full and in small letters.
     void attach(std::string_view name, Native code);
-    /// The function is read without brackets.
-    void attach_value(std::string_view name, Native code);
     /// `name(...) = value` calls the setter, with the value first.
     void attach_settable(std::string_view name, Native getter, Native setter);
     /// The function is a modifier that answers `{key: its one argument}`. Most calls of it are compiled away.
     void attach_option(std::string_view name, std::string_view key);
 
     bool has_function(std::string_view name) const;
-    /// Declares a text with exactly one FUNCTION line and attaches its code.
-    std::string function(std::string_view declaration, Native code, const std::string& source = "host");
 
     std::shared_ptr<const Executable> load_program(const HostFiles& files, const std::string& main_path,
                                                    Folds folds = Folds::on) const;

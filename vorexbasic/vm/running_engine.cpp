@@ -26,12 +26,6 @@ void RunningEngine::install(std::shared_ptr<const Basic2Program> program) {
     statics.resize(size);
 }
 
-std::optional<Value> RunningEngine::function_value(std::string_view name) const {
-    const auto found = program().function_numbers.find(small_letters(name));
-    if (found == program().function_numbers.end()) return std::nullopt;
-    return Value::function(found->second);
-}
-
 std::optional<Value> RunningEngine::global_value(std::string_view name) {
     const std::vector<std::string>& all = program().global_names;
     const auto found = std::ranges::find(all, small_letters(name));

@@ -45,8 +45,7 @@ public:
 
     /// By their numbers in the program. They never move.
     std::span<Value> globals() { return std::span(statics).subspan(constant_count); }
-    /// In any case.
-    std::optional<Value> function_value(std::string_view name) const;
+    /// The name may be in any case.
     std::optional<Value> global_value(std::string_view name);
 
     /// Where operands of statics count from.

@@ -217,7 +217,6 @@ NetManager::NetManager(GameSetup setup) : slots(std::make_unique<Slots>(std::mov
 NetManager::~NetManager() { stop(); }
 
 NetState& NetManager::state() const { return *slots->game.state; }
-const GameSetup& NetManager::setup() const { return slots->game.setup; }
 
 std::shared_ptr<JoinedPlayer> NetManager::admit(const PlayerIdentity& player, std::shared_ptr<Outbox> outbox) {
     return slots->admit(player, outbox);

@@ -64,8 +64,6 @@ public:
     void revoke_purchase_for_player(std::string_view user_id, std::string_view product_id, std::string_view reason);
 
     NetState& state() const;
-    /// What a development restart hands on to the next game.
-    const GameSetup& setup() const;
 
 private:
     class Slots;
