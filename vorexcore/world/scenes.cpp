@@ -68,6 +68,43 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
     return scene;
 }
 
+/// All of them are there again, but for those whose numbers somebody else has taken.
+static void hang_on_parents(SpriteWorld::World& world, ProgramSlot program, const std::vector<SavedSprite>& sprites) {
+    for (const SavedSprite& saved : sprites) {
+        Sprite* sprite = world.find_for(program, saved.id);
+        if (!sprite) continue;
+        Sprite* parent = saved.state.parent ? world.find(*saved.state.parent) : nullptr;
+        for (const Sprite* above = parent; above; above = above->parent)
+            if (above == sprite) parent = nullptr;  // somebody has hung the parent on it meanwhile
+        if (parent) {
+            sprite->parent = parent;
+            parent->children.push_back(sprite);
+        } else if (saved.state.parent) {
+            sprite->state.parent.reset();
+            sprite->state.rigid = false;
+            sprite->state.x = saved.at.x;
+            sprite->state.y = saved.at.y;
+            sprite->state.rotation = saved.at.angle;
+        }
+    }
+}
+
+static void restore_shapes(SpriteWorld::World& world, ProgramSlot program,
+                           const std::vector<SceneSnapshot::SavedShape>& before) {
+    auto& shapes = world.data(program).shapes;
+    for (auto& [name, shape] : shapes) world.stop_shape(shape);
+    shapes.clear();
+    for (const auto& saved : before) {
+        NamedShape& shape = shapes[saved.name];
+        shape.points = saved.points;
+        shape.behavior = saved.behavior;
+        shape.released = saved.released;
+        shape.runners.resize(saved.runners.size());
+        for (std::size_t i = 0; i < saved.runners.size(); ++i) copy_game(shape.runners[i], saved.runners[i]);
+        if (!shape.runners.empty()) world.moving_shapes.push_back(&shape);
+    }
+}
+
 SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand) {
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
@@ -106,42 +143,14 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
         world->cover(sprite);
         end.restored.push_back(saved.id);
     }
-    for (const SavedSprite& saved : before.sprites) {
-        Sprite* sprite = world->find_for(program, saved.id);
-        if (!sprite) continue;
-        Sprite* parent = saved.state.parent ? world->find(*saved.state.parent) : nullptr;
-        for (const Sprite* above = parent; above; above = above->parent)
-            if (above == sprite) parent = nullptr;  // somebody has hung the parent on it meanwhile
-        if (parent) {
-            sprite->parent = parent;
-            parent->children.push_back(sprite);
-        } else if (saved.state.parent) {
-            sprite->state.parent.reset();
-            sprite->state.rigid = false;
-            sprite->state.x = saved.at.x;
-            sprite->state.y = saved.at.y;
-            sprite->state.rotation = saved.at.angle;
-        }
-    }
+    hang_on_parents(*world, program, before.sprites);
     std::ranges::sort(end.restored);
     for (const SpriteId id : end.restored) world->set_up(*world->find(id));
 
     world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
     for (const Boundary& boundary : before.boundaries) world->add_boundary(program, boundary);
     world->boundaries_changed();
-
-    auto& shapes = world->data(program).shapes;
-    for (auto& [name, shape] : shapes) world->stop_shape(shape);
-    shapes.clear();
-    for (const auto& saved : before.shapes) {
-        NamedShape& shape = shapes[saved.name];
-        shape.points = saved.points;
-        shape.behavior = saved.behavior;
-        shape.released = saved.released;
-        shape.runners.resize(saved.runners.size());
-        for (std::size_t i = 0; i < saved.runners.size(); ++i) copy_game(shape.runners[i], saved.runners[i]);
-        if (!shape.runners.empty()) world->moving_shapes.push_back(&shape);
-    }
+    restore_shapes(*world, program, before.shapes);
     return end;
 }
 
