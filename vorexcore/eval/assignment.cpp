@@ -1,5 +1,4 @@
 // Assignments, SWAP, PUSH, QUEUE and ERASE.
-#include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"

@@ -1,5 +1,4 @@
 // DIM, REDIM, CONST, ENUM and TYPE.
-#include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
 #include "vorexcore/eval/types.h"

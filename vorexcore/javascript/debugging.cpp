@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "vorexcore/javascript/own_scripts.h"
-#include "vorexcore/javascript/texts.h"
 #include "vorexcore/javascript/values.h"
 #include "vorexcore/value/array.h"
 

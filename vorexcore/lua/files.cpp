@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "vorexcore/lua/engine.h"
-#include "vorexcore/lua/values.h"
 
 namespace vorex::lua {
 

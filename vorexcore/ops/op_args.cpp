@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "vorexcore/value/letters.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex::ops {
 namespace {

@@ -6,8 +6,8 @@
 
 #include "vorexcore/ops/given.h"
 #include "vorexcore/value/array.h"
-#include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex::ops {
 namespace {

@@ -8,8 +8,8 @@
 
 #include "vorexcore/script/session.h"
 #include "vorexcore/value/array.h"
-#include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexerror/ascii.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex::script {

@@ -4,7 +4,6 @@
 
 #include "vorexcore/value/appending.h"
 #include "vorexcore/value/bury.h"
-#include "vorexcore/value/letters.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "vorexcore/value/letters.h"
-#include "vorexcore/world/random.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {

@@ -1,7 +1,6 @@
 // What programs and the network ask about sprites.
 #include <algorithm>
 
-#include "vorexcore/value/letters.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {
