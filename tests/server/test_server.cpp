@@ -68,7 +68,7 @@ TestServer::TestServer(std::span<const Route> routes, ServerConfig options) : ro
     state.options = std::move(options);
     state.jwt.set(std::make_shared<JwtSettings>("", "", "", true));
     state.net_manager.set(gate);
-    auto opened = Listener::open(router, "127.0.0.1:0");
+    auto opened = Listener::open(router, "127.0.0.1:0", patience);
     if (!opened) throw std::runtime_error(opened.error());
     listener = std::move(*opened);
 }
