@@ -1,11 +1,10 @@
 // Commands that need an answer: windows, loaded files, pixels, shaders.
-#include <cstdio>
-
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/input_state.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/log.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -55,7 +54,7 @@ void GraphicsBus::window_opened(std::uint32_t width, std::uint32_t height) {
     if (program.input && width && height) program.input->set_screen_size(width, height);
     if (!program.loader || !channel_blocking([&] { return program.loader->exists("default.vbp"); })) return;
     if (const auto read = read_palette_file("default.vbp"); !read)
-        std::fprintf(stderr, "[GraphicsBus] Warning: Failed to load default.vbp: %s\n", read.error().c_str());
+        warn("[GraphicsBus] Warning: Failed to load default.vbp: {}", read.error());
 }
 
 Result<> GraphicsBus::create_window(const Window& window) {

@@ -1,6 +1,4 @@
 // CREATE MAP and UPDATE MAP: the layers of a map go onto screen layers.
-#include <fmt/core.h>
-
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/maps/tilemaps.h"
@@ -9,6 +7,7 @@
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -117,9 +116,8 @@ TileMap frame_of(const TileMap& map) {
 // ---- from a file ----
 
 bool show_file(Call& call, const std::string& file, std::vector<Mount> mounts, bool is_chosen) {
-    const auto log = [](const std::string& line) { std::fprintf(stderr, "[GraphicsBus] %s\n", line.c_str()); };
     for (const Mount& mount : mounts)
-        log(fmt::format("create_map called: file={}, layer_id={}, speed={}", file, mount.layer, mount.speed));
+        warn("[GraphicsBus] create_map called: file={}, layer_id={}, speed={}", file, mount.layer, mount.speed);
     auto read = read_map_file(*call.program.loader, file);
     if (!succeeded(call, read)) return false;
 
@@ -133,14 +131,14 @@ bool show_file(Call& call, const std::string& file, std::vector<Mount> mounts, b
         else
             return succeeded(
                 call, Result<>(failure(Report::map_file_layer_missing, {mount.tile_layer, read->layers.size()})));
-        log(fmt::format("Map loaded: {}x{} tiles, {} tile layers, {} animations", map.width, map.height,
-                        map.layers.size(), map.animations.size()));
+        warn("[GraphicsBus] Map loaded: {}x{} tiles, {} tile layers, {} animations", map.width, map.height,
+             map.layers.size(), map.animations.size());
         all.push_back({std::move(mount), std::make_shared<const TileMap>(std::move(map))});
     }
     if (!succeeded(call, load_tileset(call.program, *read, file))) return false;
     return std::ranges::all_of(all, [&](const Placed& placed) {
-        log(fmt::format("Sending CreateTilemap: layer_id={}, {}x{} tiles, {} animations", placed.mount.layer,
-                        read->width, read->height, read->animations.size()));
+        warn("[GraphicsBus] Sending CreateTilemap: layer_id={}, {}x{} tiles, {} animations", placed.mount.layer,
+             read->width, read->height, read->animations.size());
         return show_new(call, placed);
     });
 }
