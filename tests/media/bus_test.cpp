@@ -165,6 +165,8 @@ TEST(Input, TellsWhatThePlayerDoes) {
     EXPECT_EQ(input.pointer().buttons, 2);
     EXPECT_EQ(input.pointer().press_x, 10);
     EXPECT_EQ(input.pointer().x, 13);
+    input.apply(E::MouseDown{0, 13, 24});
+    EXPECT_EQ(input.pointer().press_x, 10) << "another button or finger doesn't begin the drag anew";
 
     input.apply(E::MouseWheel{0, 250});
     EXPECT_EQ(input.take_wheel(InputState::Wheel::vertical), 2);
