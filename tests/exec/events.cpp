@@ -155,6 +155,20 @@ TEST_F(EventsTest, TimersKeepTimeUntilTheyAreStopped) {
     EXPECT_FALSE(start_timer(context, "never", {"TICK"}, std::nan(""), true));
 }
 
+TEST_F(EventsTest, TicksThatALongOneHasMissedAreLeftOut) {
+    std::array<std::chrono::steady_clock::time_point, 12> begun;
+    define("TICK", 0, [&](ExecContext& own, auto) {
+        if (const int tick = runs; tick < 12) begun[tick] = std::chrono::steady_clock::now();
+        if (runs == 0) own.wait(100ms);
+        return GameValue(++runs);
+    });
+    start_timer(context, "t", {"TICK"}, 0.005, true);
+    wait_for([&] { return runs >= 12; });
+    stop_timers(program, "T");
+    program.timers->join_all();
+    EXPECT_GE(begun[11] - begun[1], 9 * 5ms);
+}
+
 TEST_F(EventsTest, StopLetsTheRunningTickEnd) {
     std::atomic<bool> began = false, ended = false;
     define("TICK", 0, [&](ExecContext& own, auto) {

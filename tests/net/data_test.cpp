@@ -58,6 +58,19 @@ TEST(Data, waitsForAllButThoseWhoGetAnEvent) {
     EXPECT_EQ(party.heard(1), "") << "she knew it already";
 }
 
+TEST(Data, thatWaitsHasWhoeverComesMeanwhile) {
+    Party party("", {}, 1);
+    party.join("Ann"), party.join("Bob");
+    party.heard(2);
+    const auto start = std::chrono::steady_clock::now();
+    for (const std::int64_t score : {1, 2}) party.state().set_player_field(1, "SCORE", score);
+    party.state().send_client_signal(Address::only(1), {.name = "Look"});  // so Ann knows already
+    party.state().add_player({.sub = "Cem", .name = "Cem"}, std::make_shared<Outbox>([] {}));
+    const bool in_time = std::chrono::steady_clock::now() - start < std::chrono::seconds(1);
+    const std::string heard = party.client(2).until("players 1::2");
+    EXPECT_TRUE(heard == "players 1::1 2::0; player_joined 3; players 1::2 2::0 3::0" || !in_time) << heard;
+}
+
 TEST(Data, ofASlotBeginsAnewWithItsNextPlayer) {
     Party party("", {"ME.score = 5\nSET ROOM \"red\""});
     party.join("Ann");
