@@ -127,6 +127,7 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     if (done.ends_with("ELSE IF") || (done.ends_with("ELSE") && left.starts_with("IF "))) return "ELSEIF";
     if (unknown && first == "IF" && (done.ends_with(" GOTO") || done.ends_with(" IF") || done.ends_with(" FOR")))
         return "GOTO";
+    if (first == "IF" && left.starts_with("ELSE") && expected.starts_with("word_boundary")) return "ELSE";
     constexpr std::string_view into_variables[] = {"ERASE", "INPUT", "PUSH", "QUEUE", "READ", "RESERVE", "SWAP"};
     if ((unknown || expected == "EOI") &&
         (std::ranges::count(into_variables, first) || line.starts_with("LINE INPUT"))) {

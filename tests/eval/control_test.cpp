@@ -22,6 +22,8 @@ END IF)";
         {"n = 0" + branches, "STRING less"},
         {"IF \"\" THEN r = 1 ELSE r = 2", "FLOAT 2"},
         {"IF 0 THEN r = 1 : r = r + 5", "FLOAT 5"},
+        {"FOR i = 0 TO 1\nIF i THEN RANDOMIZE ELSE r = r + 4\nNEXT", "FLOAT 4"},  // ELSE is no seed
+        {"ELSE = 2\nIF 1 THEN r = ELSE + 1 ELSE r = 9", "FLOAT 3"},
     });
 }
 

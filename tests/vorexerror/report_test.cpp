@@ -133,6 +133,8 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:25", "IF a THEN b = 1 ELSE IF c THEN d = 2", "lvalue_postfix",
          "Another `IF` can't follow an `ELSE` in its line."},
         {"3:16", "IF a THEN GOTO b", "lvalue_postfix", "This can't stand in an `IF` of one line."},
+        {"3:16", "IF a THEN BEEP ELSE b = 1", "word_boundary or lvalue_postfix",
+         "No `ELSE` can follow this statement in its line."},
         {"3:14", "SET SPRITE 1 ALPHA 0.5", after_value, "I was expecting an opening parenthesis here."},
         {"3:7", "EVENT name$", "string, event_target, or lvalue_postfix", "I need a text in double quotes here."},
         {"3:12", "STOP TIMER name$", "EOI or string", "I need a text in double quotes here."},
