@@ -49,7 +49,7 @@ TEST(Operands, ComeFromTheLabelsOfTheGrammar) {
         {"SET CURSOR \"hand\", 3, 4", "image=hand hotspot=[3 4]"},
         {"LOCATE RELATIVE 2 ORIGIN (1, 1)", "relative=1 row=2 reset=1 origin=(1, 1)"},
         {"LOCATE ORIGIN (10, 20)", "reset=1 origin=(10, 20)"},
-        {"LOCATE ORIGIN at", "reset=1 origin=0"},
+        {"LOCATE ORIGIN ABS(-3)", "reset=1 origin=3"},
         {"SET SPRITE 1 TAG \"x\" SOLID", "id=1 tag=x solid=1"},
         {"SET SPRITE 1 PARENT NONE PATTERN \"p\" SHADER NONE", "id=1 clear_parent=1 pattern=p clear_shader=1"},
     };
