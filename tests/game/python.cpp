@@ -34,6 +34,18 @@ TEST(Python, quotesTheGamesLinesFromAnArchive) {
     server.status();
 }
 
+TEST(Python, keepsNoServerFromEnding) {
+    RunningServer server(Files{{"main.py", "import random\n" + begin + R"(
+if slot:
+    say(slot, "gone")
+    random._os.read(random._os.pipe()[0], 1)  # never comes back
+)" + wait}});
+    EXPECT_EQ(Player(server, "Ann").hear(), "gone");
+    server.signal(SIGTERM);
+    EXPECT_EQ(server.status(), 0);
+    EXPECT_TRUE(server.logged("a program can't be stopped; the server ends without it"));
+}
+
 TEST(Python, playsAloneWhateverTheEnvironmentSays) {
     const auto game = make_folder_with({{"main.py", "import json\nprint(json.dumps([input('Name? ')]))\ninput()"}});
     const auto elsewhere = make_folder_with({{"json.py", "raise SystemExit"}, {"main.py", "\n\nwrong line\n"}});

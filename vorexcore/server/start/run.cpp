@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
 
+#include "vorexchannel/wait.h"
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/players/authenticator.h"
@@ -70,6 +73,18 @@ Result<> start_up(ServerState& state) {
 /// In development a game that has ended is about to be replaced.
 bool has_game(const ServerState& state) { return state.options.dev || state.current_net_manager()->running(); }
 
+/// Until this is gone, the programs have half a minute to end. One can't be stopped inside a long call of its
+/// language's library, and a server that never ends is never started again.
+std::jthread limit_the_end() {
+    return std::jthread([](const std::stop_token& has_ended) {
+        constexpr auto patience = 30s;
+        if (!channel_wait(patience, has_ended)) return;
+        warn("[VorexNet] Warning: a program can't be stopped; the server ends without it");
+        std::fflush(nullptr);
+        std::_Exit(0);
+    });
+}
+
 }  // namespace
 
 Result<> run_server(std::span<const char* const> arguments, std::string_view stripe_url) {
@@ -93,6 +108,7 @@ Result<> run_server(std::span<const char* const> arguments, std::string_view str
     while (has_game(state) && !is_set_up() && !stop.wait_for(100ms)) continue;
 
     say("[VorexNet] Server shutting down");
+    const auto limit = limit_the_end();
     state.current_net_manager()->stop();
     listener->stop();
     say("[VorexNet] Server stopped");
