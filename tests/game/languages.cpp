@@ -102,8 +102,7 @@ TEST_P(OneGame, takes254PlayersWhoLeaveWhileTheOthersPlayOn) {
     std::list<Player> players;
     for (int slot = 1; slot <= last_slot; ++slot) {
         ASSERT_EQ(players.emplace_back(server, "P" + std::to_string(slot)).hear(), std::to_string(slot));
-        if (slot % 4 == 0 || slot == last_slot)
-            for (Player& player : players) player.show_life();
+        for (Player& player : players) player.show_life();
     }
     players.erase(std::next(players.begin()), std::prev(players.end()));
     players.front().signal_own("ask");
