@@ -150,6 +150,7 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
     if (expects("event_target") || expected == "EOI or string") return "string";
     if (expected == "string" && std::ranges::count(before, '{') > std::ranges::count(before, '}')) return ":";
     if (expects("time_unit")) return "time_unit";
+    if (expects("file_handle") && rest.starts_with('#')) return "file_handle";
     if (expects("EOI")) return {};
     if (expects("not_expr") || expects("primary")) return "expression";
 

@@ -143,6 +143,7 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:26", "CALL TIMER Jump() EVERY 3 AS \"t\"", "kw_or, postfix_op, or time_unit",
          "I need a time with its unit here."},
         {"3:7", "CLOSE 1", "file_handle or lvalue_postfix", "I need the number of a file here."},
+        {"3:7", "PRINT #file, 3", "EOI, not_expr, or file_handle", "I need the number of a file here."},
         {"3:6", "PUSH hero.bag, 3", "lvalue_postfix",
          "Only a variable's own name can stand here, and no field or element."},
         {"3:8", "INPUT a(1)", "EOI", "Only a variable's own name can stand here, and no field or element."},
