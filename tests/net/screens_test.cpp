@@ -38,16 +38,16 @@ public:
             all += fmt::format("{}: {} {} at ({}, {}, {}) layer {} z {} turned {} around ({}, {}) scaled ({}, {}) ", id,
                                s.texture, s.frame, s.x + x, s.y + y, s.elevation, s.layer, s.z_order, s.rotation,
                                s.rotate_origin.x, s.rotate_origin.y, s.scale.x, s.scale.y);
-            all += fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){}\n", s.origin.x, s.origin.y,
-                               s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
-                               s.visible ? "" : " hidden");
+            all += fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){} {}\n", s.origin.x,
+                               s.origin.y, s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
+                               s.visible ? "" : " hidden", s.shader);
         }
         return all;
     }
 
 private:
     struct Shown {
-        std::string texture;
+        std::string texture, shader;
         float x = 0, y = 0, elevation = 0, rotation = 0, alpha = 1;
         std::uint32_t frame = 0;
         std::uint8_t layer = 0;
@@ -107,6 +107,8 @@ private:
             if (Shown* sprite = known(hidden->id)) sprite->visible = false;
         } else if (const auto* faded = value.get_if<C::SetSpriteAlpha>()) {
             if (Shown* sprite = known(faded->id)) sprite->alpha = faded->alpha;
+        } else if (const auto* worn = value.get_if<C::SetSpriteShader>()) {
+            sprites[worn->id].shader = worn->shader.value_or("");
         } else if (const auto* scroll = value.get_if<C::SetScroll>()) {
             scrolls[scroll->layer] = {scroll->x, scroll->y};
         } else if (value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
@@ -124,6 +126,17 @@ private:
 };
 
 constexpr std::string_view motions = R"(
+SHADER "glow"
+    WHEN DRAWING
+        SET COLOR = IMAGE
+    END WHEN
+END SHADER
+BEHAVIOR "shine"
+    BSHADER "glow"
+END BEHAVIOR
+BEHAVIOR "swing"
+    BOSCILLATE AMPLITUDE 20, 10 SPEED 7 DECAY 0.5
+END BEHAVIOR
 BEHAVIOR "go"
     PATH (0, 0), (8, 0), (8, 8) SPEED 4
 END BEHAVIOR
@@ -136,6 +149,10 @@ END BEHAVIOR
 PATTERN "die"
     "hurt" DURATION 2
     DISABLE
+END PATTERN
+PATTERN "glint"
+    "shine" DURATION 2
+    "swing" DURATION 3
 END PATTERN
 PATTERN "fade"
     SHOW
@@ -183,7 +200,8 @@ public:
             case 5:
                 return change(any({"ROTATE(90)", "ROTATE(180, 0.5, 0.5)", "SCALE(2, 2)", "ALPHA(0.5)", "FLIPX ON",
                                    "LAYER 1", "ZORDER 5", "ORIGIN(0.5, 0.5)", "ELEVATION(3)", "FRAME 1", "RESET",
-                                   "BBOX(0, 0, 0.5, 0.5)", "LOCATION(4, 4)"}));
+                                   "BBOX(0, 0, 0.5, 0.5)", "LOCATION(4, 4)", "SHADER \"glow\"", "SHADER NONE",
+                                   "PIN TARGET(50, 50)", "PIN NONE", "LIMIT X 0, 20", "LIMIT NONE"}));
             case 6:
             case 7: {
                 if (id == first || !below(4)) return change("PARENT NONE");
@@ -193,10 +211,12 @@ public:
             }
             case 8:
                 if (!synced) return change(any({"PATTERN \"fade\"", "PATTERN NONE"}));
-                return change(any({"PATTERN \"die\"", "PATTERN \"fade\"", "PATTERN \"flash\"", "PATTERN NONE"}));
+                return change(any(
+                    {"PATTERN \"die\"", "PATTERN \"fade\"", "PATTERN \"flash\"", "PATTERN \"glint\"", "PATTERN NONE"}));
             case 9:
                 if (!synced) return fmt::format("ENABLE SPRITE {}", id);
-                return change(any({"BEHAVIOR \"go\"", "BEHAVIOR \"hurt\"", "BEHAVIOR \"turn\"", "BEHAVIOR NONE"}));
+                return change(any({"BEHAVIOR \"go\"", "BEHAVIOR \"hurt\"", "BEHAVIOR \"turn\"", "BEHAVIOR \"shine\"",
+                                   "BEHAVIOR \"swing\"", "BEHAVIOR NONE"}));
             case 10: return synced ? change(room("SYNC")) : fmt::format("SPRITE {} RESET", id).insert(0, guard(id));
             case 11: return program ? fmt::format("SET SCROLL ({}, {})", below(50), below(50)) : "";
             case 12: return program ? fmt::format("SET ROOM \"{}\"", any({"", "red", "blue"})) : "";
@@ -220,6 +240,19 @@ private:
     bool in_scene = false;
 };
 
+/// Somebody joins now, and sees what this player does once all has come to rest.
+void expect_newcomer_sees_the_same(Party& party, int old, Screen& screen) {
+    const int slot = party.join("Cem");
+    party.state().set_room(ProgramSlot(slot), party.state().player_room(ProgramSlot(old)));
+    Screen cem(party.client(slot).outbox);
+    const auto give_up = std::chrono::steady_clock::now() + patience;
+    do {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        screen.read(), cem.read();
+    } while (screen.picture() != cem.picture() && std::chrono::steady_clock::now() < give_up);
+    EXPECT_EQ(screen.picture(), cem.picture());
+}
+
 TEST(Screens, ofANewcomerAndOfAnOldPlayerShowTheSame) {
     for (unsigned seed = 1; seed <= 20 && !HasFailure(); ++seed) {
         Chance chance(seed);
@@ -240,16 +273,38 @@ TEST(Screens, ofANewcomerAndOfAnOldPlayerShowTheSame) {
             ann.read();
         }
 
-        const int slot = party.join("Cem");
-        party.state().set_room(ProgramSlot(slot), party.state().player_room(1));
-        Screen cem(party.client(slot).outbox);
-        // What still moves comes to rest, and the last messages arrive.
-        const auto give_up = std::chrono::steady_clock::now() + patience;
-        do {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            ann.read(), cem.read();
-        } while (ann.picture() != cem.picture() && std::chrono::steady_clock::now() < give_up);
-        EXPECT_EQ(ann.picture(), cem.picture());
+        expect_newcomer_sees_the_same(party, 1, ann);
+    }
+}
+
+/// What a step would tell, a statement before it may take for told.
+TEST(Screens, showWhatSeveralStatementsOfOneTickLeave) {
+    const std::string placed = R"(
+SET SPRITE 1, 10, 10, "hero"
+SET SPRITE 2, 40, 10, "hero" SYNC PARENT(1) RIGID BEHAVIOR "hurt"
+DELAY 50
+SET SPRITE 2 BEHAVIOR NONE
+SET SPRITE 2 BEHAVIOR "swing"
+DELAY 50
+)";
+    for (const std::string statements : {
+             "SET SPRITE 1 ROTATE(90)\nMOVE SPRITE 2, (70, 70)",
+             "SET SPRITE 1 ROTATE(90)\nSET SPRITE 2, 70, 70, \"coin\"",
+             "MOVE SPRITE 1, (70, 70)\nSET SPRITE 2 BEHAVIOR NONE",
+             "MOVE SPRITE 1, (70, 70)\nSET SPRITE 2 ALPHA(0.5)\nMOVE SPRITE 1, (10, 10)",
+             "SET SPRITE 1 ROTATE(90)\nSET SPRITE 2 ALPHA(0.5)\nSET SPRITE 1 ROTATE(0)",
+             "SET SPRITE 1 PIN TARGET(50, 50)",
+             "SET SPRITE 1 LIMIT X 20, 30",
+             "SET SPRITE 2 IK TARGET(10, 40)",
+             "BOUNDARY ADD \"wall\", (0, 5)-(99, 99) SOLID\nSET SPRITE 1 SOLID",
+         }) {
+        SCOPED_TRACE(statements);
+        Party party(std::string(motions), {placed, statements + "\nDELAY 50"});
+        party.join("Ann");
+        Screen ann(party.client(1).outbox);
+        party.run(0, 0);
+        party.run(0, 1);
+        expect_newcomer_sees_the_same(party, 1, ann);
     }
 }
 

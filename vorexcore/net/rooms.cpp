@@ -16,8 +16,13 @@ bool NetState::is_shared(SpriteId sprite, const Audience& audience) const {
 static bool is_apart(std::string_view room) { return !Audience::in_room(room, ""); }
 
 void NetState::show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only) {
-    if (const auto record = world->set_sprite_record(sprite)) send_graphics(audience, {*record}, only);
-    if (const auto shader = world->sprite_shader(sprite)) send_graphics(audience, {*shader}, only);
+    for (;;) {
+        const auto stage = world->stage();
+        if (const auto record = world->set_sprite_record(sprite)) send_graphics(audience, {*record}, only);
+        if (const auto shader = world->sprite_shader(sprite)) send_graphics(audience, {*shader}, only);
+        if (stage % 2 == 0 && world->stage() == stage) return;
+        world->wait_until_sent();  // a step's news of it may have overtaken ours
+    }
 }
 
 void NetState::set_room(ProgramSlot slot, const std::string& room) {

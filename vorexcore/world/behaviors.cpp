@@ -257,7 +257,9 @@ std::optional<GfxSpriteUpdate> SpriteWorld::World::take_off(ProgramSlot program,
     Sprite* sprite = find_for(program, id);
     if (!sprite || !detach(*sprite, name)) return {};
     if (sprite->attachments.empty()) sprite->momentum = {};
+    const Told before = sprite->told;
     told(*sprite);
+    sprite->place_due = sprite->place_due || sprite->told.x != before.x || sprite->told.y != before.y;
     return display(*sprite);
 }
 

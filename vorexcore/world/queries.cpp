@@ -90,8 +90,22 @@ std::optional<GfxSpriteUpdate> SpriteWorld::display_record(SpriteId id) const {
     return about(id, [this](Sprite& sprite) { return world->display(sprite); });
 }
 
+/// One player hears of it before the next step. By then it may be as all others know it, and must be told all the same.
+static void hear_early(Sprite& sprite, const Transform& at) {
+    if (told_of(sprite, at) == sprite.told) return;
+    sprite.told.x = std::numeric_limits<float>::quiet_NaN();
+    sprite.look_changed = sprite.look_changed || float(at.angle) != sprite.told.angle;
+    sprite.for_all = sprite.for_all || sprite.parent;
+}
+
 std::optional<GfxCommand::SetSprite> SpriteWorld::set_sprite_record(SpriteId id) const {
-    return about(id, [this](Sprite& sprite) { return world->whole(sprite); });
+    return about(id, [this](Sprite& sprite) {
+        const GfxCommand::SetSprite whole = world->whole(sprite);
+        hear_early(sprite, transform(sprite));
+        ToldLook known = sprite.told_look;
+        if (sprite.look_changed && known.take(whole)) world->tell_again(sprite);
+        return whole;
+    });
 }
 
 std::optional<GfxCommand::SetSpriteShader> SpriteWorld::sprite_shader(SpriteId id) const {
@@ -124,9 +138,10 @@ std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t laye
     std::vector<OnLayer> found;
     {
         const std::scoped_lock held(lock);
-        for (const auto& [id, sprite] : world->sprites) {
+        for (auto& [id, sprite] : world->sprites) {
             if (sprite.state.layer != layer) continue;
             const Transform at = vorex::transform(sprite);
+            hear_early(sprite, at);
             found.push_back({id, {at.x, at.y}, audience_of(sprite)});
         }
     }

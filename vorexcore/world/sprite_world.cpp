@@ -223,7 +223,6 @@ void SpriteWorld::World::set_up(Sprite& sprite) {
     if (find_image(sprite.state.image)) sprite.state.size = sprite.frame_size;
     place_in_grid(sprite);
     told(sprite);
-    sprite.told_look.shader = sprite.shader();
     tell_of_children(sprite);
     touch(sprite);
 }
@@ -237,9 +236,9 @@ bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::st
     sprite->state.frame = frame;
     sprite->state.size = {};
     world->move(*sprite, {x, y});
-    auto told_shader = sprite->told_look.shader;  // placing tells nothing of a shader
+    const Told told = sprite->told;  // placing says nothing of how its parent has turned it
     world->set_up(*sprite);
-    sprite->told_look.shader = std::move(told_shader);
+    sprite->told = told;
     return true;
 }
 
@@ -331,7 +330,10 @@ void SpriteWorld::World::move(Sprite& sprite, Point in_world) {
     sprite.state.y = own.y;
     sprite.swing.x = sprite.swing.y = 0;
     place_in_grid(sprite);
-    if (!sprite.is_polygon) told(sprite);
+    if (!sprite.is_polygon) {
+        const Told now = told_of(sprite, transform(sprite));
+        sprite.told.x = now.x, sprite.told.y = now.y;
+    }
     sprite.place_due = true;
     tell_of_children(sprite);
     touch(sprite);

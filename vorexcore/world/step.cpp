@@ -196,14 +196,18 @@ private:
         return m.x != 0 || m.y != 0 || m.z != 0 || sprite.exact ||
                std::ranges::any_of(sprite.commands, [](auto& command) { return !command.rests(); });
     }
+    /// By its behaviours, its momentum or its life as a particle.
+    static bool goes_on(const Sprite& sprite) {
+        const Vector& m = sprite.momentum;
+        return sprite.runs || sprite.state.ticks_left || m.x != 0 || m.y != 0 || m.z != 0;
+    }
     /// The sprite itself, or what it hangs on.
     static bool busy(const Sprite& sprite) {
         // One more step tells those who ask for its velocity that it stands.
         if (sprite.state.vx != 0 || sprite.state.vy != 0 || sprite.state.vz != 0) return true;
         for (const Sprite* one = &sprite; one; one = one->parent) {
             const SpriteState& state = one->state;
-            if (one->runs || one->pulled || one->exact || state.ticks_left || one->momentum.x != 0 ||
-                one->momentum.y != 0 || one->momentum.z != 0 ||
+            if (goes_on(*one) || one->pulled || one->exact ||
                 (!state.solid_tags.empty() && state.solidity == Solidity::SOLID))
                 return true;
         }
@@ -261,22 +265,29 @@ private:
     }
 
     bool is_seen(const SpriteState& state) const { return state.owner != 0 || state.synced || world.host_has_screen; }
+    /// A wall or a constraint has put it elsewhere than a statement did.
+    static bool is_put(const Sprite& sprite, const Told& now) {
+        if (now == sprite.told) return false;
+        for (const Sprite* one = &sprite; one; one = one->parent)
+            if (goes_on(*one)) return false;
+        return true;
+    }
 
     void tell(Sprite& sprite) {
         const SpriteState& state = sprite.state;
         const Told now = told_of(sprite, transform(sprite));
         const bool looks_new =
             sprite.look_changed || now.angle != sprite.told.angle || now.elevation != sprite.told.elevation;
-        const bool for_all = std::exchange(sprite.for_all, false);
+        const bool for_all = std::exchange(sprite.for_all, false) || (!state.synced && is_put(sprite, now));
         sprite.look_changed = false;
         if (!looks_new && now == sprite.told) return;
         if (!for_all && !state.synced)
             sprite.missed = true;
         else if (looks_new && std::exchange(sprite.missed, false))
             sprite.told_look.forget();
-        if (!for_all && !is_seen(state)) return;
         const bool moved = now.x != sprite.told.x || now.y != sprite.told.y;
         sprite.told = now;
+        if (!for_all && !is_seen(state)) return;
         if (sprite.is_polygon) return tell_polygon(sprite);
         StepResult::Update update{sprite.id, now.x, now.y, audience(state, for_all), -1, state.layer};
         if (looks_new) {
@@ -302,10 +313,9 @@ private:
         const float x = float(state.x), y = float(state.y);
         if (x == sprite.told.x && y == sprite.told.y) return;
         sprite.missed = sprite.missed || !state.synced;
-        if (!is_seen(state)) return;
-        result.updates.push_back({sprite.id, x, y, audience(state), -1, state.layer});
         sprite.told.x = x;
         sprite.told.y = y;
+        if (is_seen(state)) result.updates.push_back({sprite.id, x, y, audience(state), -1, state.layer});
     }
     void tell_shaders(Sprite& sprite) {
         if (!is_seen(sprite.state)) return;

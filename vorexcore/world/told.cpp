@@ -148,6 +148,7 @@ std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
         // The number has a new sprite already, or the same one is in another room now.
         look.forget();
         look.take(whole);
+        sprite->told = {whole.x, whole.y, *whole.rotate, *whole.elevation};
         std::vector<News> all{{"", std::move(command)}, {room, whole}};
         if (auto shader = world->worn_shader(*sprite)) all.push_back({room, *std::move(shader)});
         return all;
@@ -167,6 +168,9 @@ std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
             is_new = look.take(*set) || is_new;
         }
         if (!is_new) return {};
+    } else if (auto* worn = command.value.get_if<C::SetSpriteShader>()) {
+        *worn = world->worn_shader(*sprite).value_or(C::SetSpriteShader{.id = id});
+        look.shader = sprite->shader();
     } else {
         GfxSpriteUpdate said;
         if (command.value.get_if<C::MoveSprite>()) sprite->place_due = false;
@@ -174,6 +178,11 @@ std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
         if (command.value.is_any<C::ShowSprite, C::HideSprite>()) said.visible = whole.visible;
         look.take(said);
     }
+    // Until the next step it may be back where players last saw it.
+    Told& told = sprite->told;
+    if (set || update || command.value.get_if<C::MoveSprite>()) told.x = whole.x, told.y = whole.y;
+    if (update || (set && set->rotate)) told.angle = *whole.rotate;
+    if (update || (set && set->elevation)) told.elevation = *whole.elevation;
     return {{room, std::move(command)}};
 }
 

@@ -53,6 +53,7 @@ struct Change {
         const auto [parent, rigid] = *wanted.link;
         if (world.set_parent(program, sprite, parent, rigid) || !parent) return true;
         // Either of the two may have gone meanwhile; nothing is wrong with that.
+        if (!world.is_enabled(*parent)) world.set_parent(program, sprite, {}, false);
         if (!world.is_enabled(sprite) || !world.is_enabled(*parent)) return true;
         call.context.report(Report::sprite_parent_ring, {sprite, *parent});
         return false;

@@ -184,7 +184,9 @@ private:
         if (!parent) return false;
         if (parent == sprite) return true;  // it goes with itself as it is
         read.link = {parent, call.flag(N::rigid)};
-        return require_sprite(*parent, reporter, call.context);
+        // As with its place: nobody can know what another program is about to remove.
+        return call.program.world->outline(*parent, call.context.errand) ||
+               require_sprite(*parent, reporter, call.context);
     }
 
     void sync() {
