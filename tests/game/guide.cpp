@@ -57,7 +57,7 @@ void trouble(const RunningServer& server, Player& player, std::initializer_list<
     const SignalValueProto odd[] = {
         {std::string("1")},       {std::string("count")}, {std::int64_t(-1)}, {std::int64_t(99)}, {0.5},
         {SignalArrayProto{{one}}}};
-    Player(server, "Bob").show_life();
+    Player(server, "Bob");
     for (const char* event : events)
         for (const SignalValueProto& value : odd) {
             player.signal_host(event, {value});

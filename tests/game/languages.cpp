@@ -100,10 +100,8 @@ TEST_P(OneGame, takes254PlayersWhoLeaveWhileTheOthersPlayOn) {
 #endif
     RunningServer server(GetParam().files());
     std::list<Player> players;
-    for (int slot = 1; slot <= last_slot; ++slot) {
+    for (int slot = 1; slot <= last_slot; ++slot)
         ASSERT_EQ(players.emplace_back(server, "P" + std::to_string(slot)).hear(), std::to_string(slot));
-        for (Player& player : players) player.show_life();
-    }
     players.erase(std::next(players.begin()), std::prev(players.end()));
     players.front().signal_own("ask");
     players.back().signal_own("ask");

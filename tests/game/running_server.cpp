@@ -5,7 +5,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <iostream>
+#include <mutex>
+#include <set>
 #include <utility>
 
 #include "vorexcore/net/wire/frame.h"
@@ -14,6 +17,7 @@
 
 namespace vorex {
 
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -73,10 +77,43 @@ std::optional<std::string> RunningServer::saved(const std::string& file, std::op
 
 // ---- its players ----
 
+namespace {
+
+/// Those whom nobody asks for messages don't answer the server's pings either. While a test waits for somebody, all
+/// others show life, or the server would take them for gone.
+class Clients {
+public:
+    void add(Client& client) {
+        const std::lock_guard hold(lock);
+        clients.insert(&client);
+    }
+    void remove(Client& client) {
+        const std::lock_guard hold(lock);
+        clients.erase(&client);
+    }
+    void show_life() {
+        const std::lock_guard hold(lock);
+        const auto now = std::chrono::steady_clock::now();
+        if (now < next) return;
+        next = now + 5s;
+        for (Client* client : clients) client->frame(0x8A, "");
+    }
+
+private:
+    std::mutex lock;
+    std::set<Client*> clients;
+    std::chrono::steady_clock::time_point next{};
+} everybody;
+
+}  // namespace
+
 Player::Player(std::uint16_t port, const std::string& name) : client(port) {
     client.upgrade("/ws?name=" + name);
+    everybody.add(client);
     first = receive();
 }
+
+Player::~Player() { everybody.remove(client); }
 
 std::string Player::next() {
     pings = 0;
@@ -84,6 +121,7 @@ std::string Player::next() {
 }
 
 std::string Player::receive() {
+    everybody.show_life();
     const std::string head = client.read(2);
     if (head.size() < 2) return client.has_ended() ? "closed" : "silence";
     std::size_t size = head[1] & 0x7F;

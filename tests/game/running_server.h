@@ -71,6 +71,7 @@ public:
     /// Returns when the server has let the player in, or refused them. Nothing is read away.
     Player(std::uint16_t port, const std::string& name);
     Player(const RunningServer& server, const std::string& name) : Player(server.port(), name) {}
+    ~Player();
 
     /// The next message; "silence" when none comes for a long time.
     std::string next();
@@ -83,8 +84,6 @@ public:
     /// The last message as it came, without the WebSocket's header.
     const std::string& bytes() const { return last; }
 
-    /// A player whom nobody asks for messages doesn't answer the server's pings either, and is taken for gone at last.
-    void show_life() { client.frame(0x8A, ""); }
     void send(const std::string& text);
     void send(const GfxEvent& event);
     void send_binary(const std::string& message) { client.frame(0x82, message); }
@@ -96,7 +95,7 @@ private:
     std::string receive();
     void send(const PlayerSignalProto& signal);
 
-    static constexpr int most_pings = 6;  // a minute of them and nothing else is a silence
+    static constexpr int most_pings = 12;  // two minutes of them and nothing else are a silence
 
     Client client;
     std::optional<std::string> first;
