@@ -64,6 +64,20 @@ TEST(PythonCalls, areBoundByPositionAndByName) {
     expect_cases(cases);
 }
 
+TEST(PythonFunctions, ofTwoObjectsAreTwo) {
+    const PythonCase cases[] = {{R"(
+class Ship:
+    def __init__(self, name): self.name = name
+    def hit(self): hits.append(self.name)
+hits = []
+for name in "Ann", "Bob": vorex.call_event(Ship(name).hit, name)
+for name in "Ann", "Bob": vorex.event(name)
+while len(hits) < 2: vorex.delay(1)
+sorted(hits))",
+                                 "['Ann', 'Bob']"}};
+    expect_cases(cases);
+}
+
 TEST(PythonFunctions, keepOneNameAndTellHowManyArgumentsTheyTake) {
     TestGame game;
     EXPECT_EQ(game.play("main.py", preamble + R"(

@@ -327,6 +327,9 @@ TEST_F(Solids, AnswersWhatASpriteTouches) {
     EXPECT_EQ(touched("left"), "");
     world.move_sprite(0, 2, -35, 14);
     EXPECT_EQ(touched("left"), "box -3,14");
+    world.set_room(0, 1, true, "blue");
+    world.set_room(0, 2, true, "red");
+    EXPECT_EQ(touched("left"), "") << "it is in another room";
 }
 
 TEST_F(Solids, PairsAndBoxesAtThisMoment) {
