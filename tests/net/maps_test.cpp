@@ -72,6 +72,8 @@ TEST(Scrolling, movesTheSpritesOfALayerForThatPlayerAlone) {
         {1, "SET SCROLL (10, 0) ANGLE(90)", "SetScroll", ""},  // which the client may have lost with its layers
         {1, "RESET LAYERS", "ResetLayers; Batch [MoveSprite 8 (50, 50)]", ""},
         {1, "SET SCROLL (10, 0)", "SetScroll; Batch [MoveSprite 8 (40, 50)]", ""},
+        {1, "BEGIN SCENE \"map\"\nSET SCROLL (90, 0)\nEND SCENE",
+         "SceneSnapshot; SetScroll; Batch [MoveSprite 8 (-40, 50)]; SceneRestore; Batch [MoveSprite 8 (40, 50)]", ""},
     });
 }
 
