@@ -9,8 +9,8 @@
 //   (`serve_before`), and those for a slice: with more, a busy game could keep it from going on for ever.
 // - The line moves in its order, but for a player whose handler still runs: their next one lets others go before it
 //   and waits, though not for ever, while any call beneath could go on (`may_begin`).
-// - `deepest` bounds the stack. Calls beyond that stay in line, so a game whose
-//   first 32 calls all wait for the 33rd stands still until one of those waits ends by itself.
+// - `deepest` bounds the stack. Calls beyond that stay in line, so a game whose first 32 calls all wait for the 33rd
+//   stands still until one of those waits ends by itself.
 // - A program that does nothing costs nothing: nobody looks at the clock but the caller of the call that runs. It
 //   wakes when a slice is over, and has the engine interrupted. A caller whose call is buried under others sleeps,
 //   and is rung when that runs again (`sleeps`).

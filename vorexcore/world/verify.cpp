@@ -12,7 +12,7 @@
 //   pulled        pin_and_limit, bend    until the next step begins
 //   steady        glide                  only counts while it glides
 //   look_changed  whatever changes more than its place, without telling it    until the next step tells it
-//   for_all       tell_of_children, touch                                     the same
+//   for_all       tell_of_children, tell_again, hear_early                    the same
 //   missed        a step that tells it   until one has told its whole look to all who see it
 //   place_due     a statement moves it   until the command that tells of it is made
 //
