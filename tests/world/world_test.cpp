@@ -167,6 +167,20 @@ TEST_F(World, WhereASpriteWasIsKnownForASecondToAllButWhoeverRemovedIt) {
     EXPECT_FALSE(world.outline(1, another));
 }
 
+TEST_F(World, AHandlerThatComesLateStillLearnsWhereTheSpriteWasThatItHasMet) {
+    sprite(1, 0, 0, "foe"), sprite(2, 5, 0, "arrow", 1);
+    behave(1, {on_collision()});
+    steps(1);
+    world.remove_program(1);
+    steps(300);
+    EXPECT_EQ(world.outline(2, 7).value().drawn.left, 5);
+    Listener host;
+    world.take_turn(0, host);
+    EXPECT_THAT(host.heard, ElementsAre(testing::HasSubstr("1,2,foe,arrow"), "render"));
+    steps(1);
+    EXPECT_FALSE(world.outline(2, 7));
+}
+
 TEST_F(World, AnAfterCollisionWaitsForTheOtherProgramButNotForLong) {
     const BehaviorCmd after = Cmd::Collision{CollisionPhase::After, "GONE"};
     for (const bool busy : {false, true}) {

@@ -178,6 +178,9 @@ void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
     }
     each_searching(concerned, [this](Sprite& sprite) { find_contacts(sprite); });
 
+    if (begun.empty()) return;
+    const std::shared_ptr<void> due = std::make_shared<char>();
+    handlers_due.emplace_back(tick, due);
     std::map<std::pair<SpriteId, std::int64_t>, std::shared_ptr<void>> under_way;
     for (const CollisionPhase phase : {CollisionPhase::On, CollisionPhase::After})
         for (const Begun& one : begun) {
@@ -188,6 +191,7 @@ void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
             if (called.empty()) continue;
             CollisionRecord record = one.record;
             record.handlers = std::move(called);
+            record.keeps_places = due;
             const Sprite* other = record.index_b < 0 ? nullptr : find(SpriteId(record.index_b));
             if (other && other->handles && other->state.owner != one.sprite->state.owner) {
                 if (phase == CollisionPhase::On) {

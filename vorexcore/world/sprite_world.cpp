@@ -83,7 +83,11 @@ void SpriteWorld::World::remove(Sprite& sprite, std::uint64_t errand) {
 }
 
 void SpriteWorld::World::forget_removed() {
-    for (; !removed_at.empty() && removed_at.front().first + rate < tick; removed_at.pop_front()) {
+    // On a busy machine a handler may come late, and still asks where the sprite was that it has met.
+    const auto is_over = [this](const auto& due) { return due.second.expired() || due.first + 60 * rate < tick; };
+    while (!handlers_due.empty() && is_over(handlers_due.front())) handlers_due.pop_front();
+    const std::uint64_t since = handlers_due.empty() ? tick : handlers_due.front().first;
+    for (; !removed_at.empty() && removed_at.front().first + rate < since; removed_at.pop_front()) {
         const auto one = removed.find(removed_at.front().second);
         if (one != removed.end() && one->second.tick == removed_at.front().first) removed.erase(one);
     }

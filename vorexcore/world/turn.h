@@ -26,7 +26,8 @@ struct CollisionRecord {
     std::vector<std::string> handlers;
     std::shared_ptr<void> under_way;  // of an ONCOLLISION: let go when its handlers have run, or never will
     std::weak_ptr<void> waits_for;
-    std::uint64_t waits_until = 0;  // at the latest, the tick
+    std::uint64_t waits_until = 0;       // at the latest, the tick
+    std::shared_ptr<void> keeps_places;  // of sprites that are gone by now, for its handlers
 };
 
 /// An EVENTSON frame came up: the event `name` is fired with the sprite and the frame.

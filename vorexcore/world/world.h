@@ -241,8 +241,9 @@ struct SpriteWorld::World {
         Outline outline;
         std::uint64_t tick, errand;
     };
-    std::unordered_map<SpriteId, Removed> removed;              // in the last second
+    std::unordered_map<SpriteId, Removed> removed;              // in the last second, or since a handler is due
     std::deque<std::pair<std::uint64_t, SpriteId>> removed_at;  // by tick
+    std::deque<std::pair<std::uint64_t, std::weak_ptr<void>>> handlers_due;  // by the tick of their collisions
     void forget_removed();
     TakenNumbers own_numbers{0, first_particle}, particle_numbers{first_particle, first_local};
     TakenNumbers* band(SpriteId id);

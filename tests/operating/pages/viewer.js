@@ -34,6 +34,8 @@ SUB Say(line$)
     EVENT CLIENT ME.SLOT "Heard" (LEN(line$), MOUSEX)
 END SUB
 SUB NextRound()
+    MOVE SPRITE 2, (200, 100)  ' there is none
+    SHOW SPRITE 2
     HOST.round = HOST.round + 1
 END SUB
 
@@ -73,12 +75,13 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
     const colours = () => page.evaluate(places => {
         const pen = document.querySelector("canvas").getContext("2d");
         return places.map(([x, y]) => [...pen.getImageData(x, y, 1, 1).data.slice(0, 3)].map(Boolean).map(Number).join(""));
-    }, [[4, 8], [12, 8], [20, 8], [28, 8], [104, 108], [112, 108]]);
-    const expected = "100 010 111 001 111 001";
+    }, [[4, 8], [12, 8], [20, 8], [28, 8], [104, 108], [112, 108], [204, 104]]);
+    const expected = "100 010 111 001 111 001 000";
     await until(async () => (await colours()).join(" ") === expected);
 
     await fire(tab, "next", "", "the host's");
     await tab.sees("round 1");
+    assert.equal((await colours()).join(" "), expected);
     const line = "Grüße! ".repeat(30);  // longer than one byte can tell
     const {x, y, width} = await page.locator("canvas").boundingBox();
     await page.mouse.move(x + width / 2, y + 10);
