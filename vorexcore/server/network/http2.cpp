@@ -19,7 +19,9 @@
 namespace vorex::network {
 namespace {
 
-constexpr std::size_t most_requests = 100, piece_size = 65536;
+constexpr std::size_t most_requests = 100;
+// What is read of a file ahead of its sending, and of all files of a connection.
+constexpr std::size_t largest_piece = 65536, most_in_pieces = 256 << 10;
 // For the bodies of all requests of a connection. Beyond it, a request may only have a small one.
 constexpr std::size_t most_in_bodies = 16 << 20, small_body = 65536;
 constexpr int stream_window = 256 << 10, connection_window = 1 << 20;
@@ -372,7 +374,8 @@ ssize_t Http2::give_data(std::int32_t stream, std::span<std::uint8_t> to, std::u
 /// Has the next piece of a file sent.
 awaitable<void> Http2::read_on(ExchangePtr exchange) {
     const OpenFile& file = *exchange->response.file;
-    exchange->piece.resize(std::min<std::uint64_t>(exchange->left, piece_size));
+    exchange->piece.resize(
+        std::min<std::uint64_t>({exchange->left, largest_piece, most_in_pieces / (exchanges.size() + 1)}));
     const auto got = co_await read_piece(network, file, exchange->piece, file.size - exchange->left);
     if (!exchange->is_open || finished) co_return;
     exchange->ready = std::string_view(exchange->piece).substr(0, got);
