@@ -11,6 +11,7 @@
 #include "vorexcore/server/http/guards.h"
 #include "vorexcore/server/http/http.h"
 #include "vorexcore/server/public_urls.h"
+#include "vorexcore/vorexnet_db/store.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex {
@@ -262,9 +263,15 @@ TEST(Http, servesTheWebPlayersFolder) {
     std::ofstream(folder / "index.html") << "<p>";
     std::ofstream(folder / "pkg/player.wasm") << std::string(200'000, 'w');
     std::ofstream(folder.parent_path() / "secret") << "x";
+    for (const std::string name : {".git", ".well-known"}) {
+        fs::create_directory(folder / name);
+        std::ofstream(folder / name / "config") << "x";
+    }
+    fs::create_symlink("game.db", folder / "link");
 
     TestServer server(routes);
     server.state.options.player_dir = folder;
+    server.state.store = *open_store({.address = folder / "game.db"});
     const struct {
         std::string target, status, header;
     } cases[] = {
@@ -276,6 +283,11 @@ TEST(Http, servesTheWebPlayersFolder) {
         {"/../secret", "404", ""},
         {"/pkg/%2e%2e/%2e%2e/secret", "404", ""},
         {"/index.html%00.js", "404", ""},
+        {"/.git/config", "404", ""},
+        {"/%2egit/config", "404", ""},
+        {"/.well-known/config", "200", ""},
+        {"/game.db", "404", ""},
+        {"/link", "404", ""},
     };
     for (const auto ask : versions) {
         for (const auto& it : cases) {

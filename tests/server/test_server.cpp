@@ -3,6 +3,7 @@
 #include "tests/support/patience.h"
 #include "vorexcore/net/wire/frame.h"
 #include "vorexcore/records/claims.h"
+#include "vorexcore/vorexnet_db/store.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -66,6 +67,7 @@ std::shared_ptr<Outbox> StandInGate::outbox(int slot) {
 
 TestServer::TestServer(std::span<const Route> routes, ServerConfig options) : router(state, routes) {
     state.options = std::move(options);
+    state.store = *open_store({.address = ":memory:"});
     state.jwt.set(std::make_shared<JwtSettings>("", "", "", true));
     state.net_manager.set(gate);
     auto opened = Listener::open(router, "127.0.0.1:0", patience);

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "vorexcore/server/state.h"
+#include "vorexcore/vorexnet_db/store.h"
 
 namespace vorex {
 namespace {
@@ -45,14 +46,26 @@ std::string type_of_file(const fs::path& path) {
     return std::string(known == std::end(file_types) ? "application/octet-stream" : known->type);
 }
 
-bool leaves_folder(const fs::path& path) { return std::ranges::find(path, "..") != path.end(); }
+/// Whether it leaves the folder, or leads to what is only there for its owner, such as `.git`.
+bool is_private(const fs::path& path) {
+    return std::ranges::any_of(path, [](const fs::path& part) {
+        return part.native().starts_with('.') && part != "." && part != ".well-known";
+    });
+}
 
-Response serve_file(const fs::path& folder, const std::string& base_path, const Request& request) {
+/// With what SQLite keeps beside it.
+bool is_database(const ServerState& state, const fs::path& path) {
+    const std::string database = state.store->file();
+    std::error_code missing;
+    return !database.empty() && fs::canonical(path, missing).native().starts_with(database);
+}
+
+Response serve_file(const ServerState& state, const fs::path& folder, const Request& request) {
     const auto decoded = decode_path(request.path);
     if (!decoded) throw HttpError(404);
     const auto first = std::min(decoded->find_first_not_of('/'), decoded->size());
     fs::path path = fs::path(decoded->substr(first));
-    if (leaves_folder(path)) throw HttpError(404);
+    if (is_private(path)) throw HttpError(404);
     path = folder / path;
 
     std::error_code error;
@@ -62,10 +75,11 @@ Response serve_file(const fs::path& folder, const std::string& base_path, const 
             const auto start = request.path.find_first_not_of('/');
             const auto query = request.query.empty() ? "" : "?" + request.query;
             return {.status = 307,
-                    .headers = {{"location", base_path + "/" + request.path.substr(start) + "/" + query}}};
+                    .headers = {{"location", state.base_path + "/" + request.path.substr(start) + "/" + query}}};
         }
         path /= "index.html";
     }
+    if (is_database(state, path)) throw HttpError(404);
     auto file = OpenFile::open(path);
     if (!file) throw HttpError(errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG ? 404 : 500);
 
@@ -80,7 +94,7 @@ Response serve_unrouted(const ServerState& state, const Request& request) {
     const bool reads = request.method == "GET" || request.method == "HEAD";
     if (state.options.player_dir) {
         if (!reads) throw HttpError(405, {}, {{"allow", "GET,HEAD"}});
-        return serve_file(*state.options.player_dir, state.base_path, request);
+        return serve_file(state, *state.options.player_dir, request);
     }
     if (!reads) throw HttpError(405);
     return {.status = 307, .headers = {{"location", state.base_path + "/admin"}}};
