@@ -308,5 +308,21 @@ DELAY 50
     }
 }
 
+TEST(Screens, keepSpritesInPlaceWhereASceneEndsWhileTheProgramScrolls) {
+    Party party("", {"SET SPRITE 1, 10, 10, \"hero\"", "FOR i = 1 TO 40\nSET SCROLL (i, 0)\nNEXT",
+                     "BEGIN SCENE \"s\"\nDELAY 2\nEND SCENE"});
+    party.join("Ann");
+    Screen ann(party.client(1).outbox);
+    party.run(0, 0);
+    ann.read();
+    const std::string placed = ann.picture();
+    for (int i = 0; i < 150; ++i) {
+        const auto scene = party.begin(1, 2), scrolling = party.begin(1, 1);
+        party.finish(scrolling), party.finish(scene);
+        ann.read();
+        ASSERT_EQ(ann.picture(), placed);
+    }
+}
+
 }  // namespace
 }  // namespace vorex

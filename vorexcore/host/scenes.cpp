@@ -5,7 +5,6 @@
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/host/pictures/images.h"
-#include "vorexcore/host/pictures/layers.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"
@@ -73,14 +72,6 @@ void restore_sprites(ExecContext& context, const SceneSnapshot& snapshot) {
     }
 }
 
-/// The player's layers are scrolled as they were, so they must be told the places of sprites as before, too.
-void restore_view_offsets(const Program& program) {
-    for (unsigned layer = 0; layer <= UINT8_MAX; ++layer) {
-        const auto [x, y] = program.graphics->layer_scroll(layer);
-        set_view_offset(program, layer, x, y);
-    }
-}
-
 // ---- what was made meanwhile ----
 
 void stop_callbacks(Program& program, const Scene& scene) {
@@ -128,7 +119,6 @@ void end_scene(ExecContext& context) {
     context.drawing.current_layer = scene.layer_at_begin;
     tell(program, C::SceneRestore{});
     if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
-    restore_view_offsets(program);
 }
 
 }  // namespace vorex

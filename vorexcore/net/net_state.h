@@ -163,6 +163,7 @@ private:
     struct View {
         std::mutex lock;
         ScrollOffsets offsets;
+        std::vector<ScrollOffsets> scenes;                      // as they were when each open scene began
         std::map<std::uint8_t, GfxCommand::SetScroll> scrolls;  // as the client was told, and nothing has undone since
     };
     struct Player {

@@ -130,6 +130,16 @@ void NetState::relay_layers(ProgramSlot program, const GfxCommand& command, cons
     if (known != scrolls.end() && is_same(known->second, *to)) return;
     if (before) before();
     const auto put = seen->outbox->put_or_warn(encode_graphics_frame(command, seen->outbox->next_frame_value()));
+    // Another thread may scroll while a scene begins or ends. What counts is the order in which the client hears of it.
+    auto& scenes = seen->view->scenes;
+    if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
+        scenes.push_back(seen->view->offsets);
+    } else if (command.value.get_if<C::SceneRestore>() && !scenes.empty()) {
+        ScrollOffsets before = std::move(scenes.back());
+        scenes.pop_back();
+        for (unsigned layer = 0; layer <= UINT8_MAX; ++layer)
+            scroll(*seen, std::uint8_t(layer), before.contains(layer) ? before[layer] : Point2F());
+    }
     if (!to || put != Outbox::Put::queued) return scrolls.clear();
     scrolls[to->layer] = *to;
     scroll(*seen, to->layer, {to->x, to->y});
