@@ -1,8 +1,9 @@
 #include "vorexcrypto/encoding.h"
-#include "vorexerror/ascii.h"
 
 #include <array>
 #include <cstdint>
+
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 

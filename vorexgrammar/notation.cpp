@@ -1,10 +1,11 @@
 #include "vorexgrammar/notation.h"
-#include "vorexerror/ascii.h"
 
 #include <algorithm>
 #include <stdexcept>
 #include <unordered_map>
 #include <utility>
+
+#include "vorexerror/ascii.h"
 
 namespace vorex::grammar {
 

@@ -1,7 +1,4 @@
 #include "process.h"
-#include "tests/support/folders.h"
-#include "tests/support/patience.h"
-#include "tests/support/scratch.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -12,6 +9,10 @@
 #include <fstream>
 #include <stdexcept>
 #include <utility>
+
+#include "tests/support/folders.h"
+#include "tests/support/patience.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 

@@ -1,11 +1,11 @@
 #include "cases.h"
-#include "tests/support/folders.h"
 
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <sstream>
 
+#include "tests/support/folders.h"
 #include "vorexcore/records/files.h"
 #include "vorexcore/records/messages.h"
 #include "vorexcore/records/world.h"

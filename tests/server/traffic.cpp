@@ -1,11 +1,12 @@
 #include "vorexcore/server/traffic.h"
-#include "tests/support/scratch.h"
-#include "vorexerror/unix_time.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <thread>
+
+#include "tests/support/scratch.h"
+#include "vorexerror/unix_time.h"
 
 namespace vorex {
 namespace {

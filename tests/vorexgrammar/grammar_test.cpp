@@ -1,5 +1,4 @@
 #include "vorexgrammar/grammar.h"
-#include "tests/support/folders.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,6 +12,7 @@
 #include <regex>
 #include <stdexcept>
 
+#include "tests/support/folders.h"
 #include "vorexgrammar/basic2_rules.h"
 #include "vorexgrammar/classic_rules.h"
 #include "vorexrecord/json.h"

@@ -1,10 +1,11 @@
 #include "vorexcore/records/catalog.h"
-#include "vorexerror/ascii.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <set>
+
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 

@@ -1,7 +1,8 @@
 #include "vorexcore/records/settings.h"
-#include "vorexerror/ascii.h"
 
 #include <fmt/format.h>
+
+#include "vorexerror/ascii.h"
 
 namespace vorex {
 

@@ -1,8 +1,9 @@
 #include "vorexcore/world/ticker.h"
-#include "vorexcore/world/step_result.h"
 
 #include <cstdio>
 #include <exception>
+
+#include "vorexcore/world/step_result.h"
 
 namespace vorex {
 

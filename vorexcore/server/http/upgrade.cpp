@@ -1,12 +1,12 @@
 // The handshake that turns an HTTP connection into a WebSocket.
+#include <algorithm>
+#include <set>
+
 #include "vorexcore/server/http/conversation.h"
 #include "vorexcore/server/http/http.h"
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexerror/ascii.h"
-
-#include <algorithm>
-#include <set>
 
 namespace vorex {
 namespace {
