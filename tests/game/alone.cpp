@@ -19,14 +19,15 @@ ME.score = 7
 PRINT name$; GAMECONTEXT$; ME.score;
 ENABLE SPRITE 5
 SAVETEXT "s.txt", name$
+INPUT last$
 INPUT name$
-PRINT LOADTEXT("s.txt")
+PRINT last$ + LOADTEXT("s.txt")
 )"}});
-    Process alone("play-alone", {game.path()}, "Ann\n");
+    Process alone("play-alone", {game.path()}, "Ann\nBob");
     EXPECT_EQ(alone.status(), 0);
     EXPECT_THAT(alone.output(),
                 AllOf(HasSubstr("\n{\"cmd\":\"CreateWindow\","),
-                      HasSubstr("}\nName? Ann\nAnn SINGLE 7\n{\"cmd\":\"EnableSprite\",\"id\":5}\n\nAnn\n")));
+                      HasSubstr("}\nName? Ann\nAnn SINGLE 7\n{\"cmd\":\"EnableSprite\",\"id\":5}\nBob\n\nBobAnn\n")));
 }
 
 TEST(PlayingAlone, keepsTheSavesOfEachGameOutsideItsFolder) {

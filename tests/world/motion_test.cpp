@@ -189,6 +189,22 @@ TEST_F(Motion, ALongChainReachesItsTarget) {
     }
 }
 
+TEST_F(Motion, APersistentSwingGoesOnWhereItWasTakenOff) {
+    for (const bool persistent : {true, false}) {
+        const SpriteId rests = persistent ? 1 : 3, swings = rests + 1;
+        sprite(rests), sprite(swings);
+        const BehaviorCmd swing =
+            Cmd::BOscillate{.amp_x = n(9), .amp_y = n(0), .speed = n(20), .persistent = persistent};
+        behave(rests, {swing}, "swing"), behave(swings, {swing}, "swing");
+        steps(3);
+        world.remove_behavior(0, rests, "swing");
+        EXPECT_EQ(place(rests).first, 0);
+        world.add_behavior(0, rests, "swing", {});
+        steps(1);
+        EXPECT_EQ(place(rests) == place(swings), persistent);
+    }
+}
+
 TEST_F(Motion, WhatHasArrivedHasNoVelocity) {
     sprite(1);
     behave(1, {Cmd::Path{.points = {{0, 0}, {4, 0}}}});
