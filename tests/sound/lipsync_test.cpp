@@ -76,8 +76,13 @@ TEST(Lipsync, RefusesWhatIsNoRecordingHoweverLarge) {
     const std::vector<float> samples = speech("XABCDEFXABCDEFX");
     std::string noise(1 << 20, '\0');
     std::ranges::generate(noise, [random = std::mt19937(1)]() mutable { return char(random()); });
-    for (const std::string& file : {file_of(samples, SF_FORMAT_AIFF | SF_FORMAT_PCM_16),
-                                    file_of(samples, SF_FORMAT_RAW | SF_FORMAT_PCM_16), noise})
+    // Small numbers of both signs look like the headers of frames, as they do in fonts.
+    std::vector<float> hiss(200'000);
+    std::ranges::generate(hiss,
+                          [random = std::mt19937(1)]() mutable { return float(int(random() % 1000) - 500) / 32768; });
+    for (const std::string& file :
+         {file_of(samples, SF_FORMAT_AIFF | SF_FORMAT_PCM_16), file_of(samples, SF_FORMAT_RAW | SF_FORMAT_PCM_16),
+          file_of(hiss, SF_FORMAT_RAW | SF_FORMAT_PCM_16), noise})
         EXPECT_THAT(shapes_in(file), StartsWith("Failed to detect audio format: "));
 }
 

@@ -69,7 +69,6 @@ Result<Mp3Decoder> open_mp3(MemoryFile& file) {
     Mp3Decoder decoder(mpg123_new(nullptr, &error), mpg123_delete);
     if (!decoder) return failure(Report::lipsync_no_decoder, {mpg123_plain_strerror(error)});
     mpg123_param(decoder.get(), MPG123_ADD_FLAGS, MPG123_QUIET | MPG123_SKIP_ID3V2 | MPG123_FORCE_FLOAT, 0);
-    // In any large file something looks like a frame, so only one near the start makes it an MP3.
     constexpr long first_frame_within = 4096;
     mpg123_param(decoder.get(), MPG123_RESYNC_LIMIT, first_frame_within, 0);
     mpg123_replace_reader_handle(
@@ -81,12 +80,25 @@ Result<Mp3Decoder> open_mp3(MemoryFile& file) {
     return decoder;
 }
 
+/// In any file something looks like a frame, in a font even two. So one must come soon, and others right behind it.
+Result<bool> begins_with_frames(std::string_view bytes) {
+    constexpr int frames_in_a_row = 8;
+    MemoryFile file{bytes};
+    const Mp3Decoder decoder = TRY(open_mp3(file));
+    int state = mpg123_framebyframe_next(decoder.get());
+    mpg123_param(decoder.get(), MPG123_RESYNC_LIMIT, 0, 0);
+    for (int i = 1; i < frames_in_a_row && (state == MPG123_OK || state == MPG123_NEW_FORMAT); ++i)
+        state = mpg123_framebyframe_next(decoder.get());
+    return state == MPG123_OK || state == MPG123_NEW_FORMAT || state == MPG123_DONE;
+}
+
 Result<> decode_mp3(std::string_view bytes, Mixer& mixer) {
+    const bool is_mp3 = TRY(begins_with_frames(bytes));
     MemoryFile file{bytes};
     const Mp3Decoder decoder = TRY(open_mp3(file));
     long rate = 0;
     int channels = 0, encoding = 0;
-    if (mpg123_getformat(decoder.get(), &rate, &channels, &encoding) != MPG123_OK)
+    if (!is_mp3 || mpg123_getformat(decoder.get(), &rate, &channels, &encoding) != MPG123_OK)
         return failure(Report::lipsync_format, {"it is no WAV, MP3, Ogg Vorbis or FLAC file"});
     mpg123_param(decoder.get(), MPG123_RESYNC_LIMIT, -1, 0);  // damage is skipped, however long it is
 
