@@ -137,7 +137,7 @@ std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
     const std::scoped_lock held(lock);
     Sprite* sprite = world->find(id);
     if (!sprite) {
-        if (command.value.is_any<C::EnableSprite, C::SetSprite, C::SpriteStateUpdate>())
+        if (command.value.is_any<C::EnableSprite, C::SetSprite, C::SpriteStateUpdate, C::SetSpriteShader>())
             return {};  // it has gone again
         return {{"", std::move(command)}};
     }
