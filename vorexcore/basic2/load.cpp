@@ -4,6 +4,7 @@
 
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"
+#include "vorexcore/exec/events.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexerror/log.h"
@@ -49,6 +50,7 @@ public:
         return [&host = *host](ExecContext& context) {
             const EngineLock::Held held(host.engine.lock);
             const auto thread = new_main_thread(host.engine);
+            context.program.events->begin();
             Runner(host, context).run_to_end(*thread);
         };
     }

@@ -10,6 +10,7 @@
 #include "vorexcore/eval/procedures.h"
 #include "vorexcore/eval/trace.h"
 #include "vorexcore/eval/types.h"
+#include "vorexcore/exec/events.h"
 #include "vorexerror/ascii.h"
 #include "vorexerror/report.h"
 
@@ -131,6 +132,7 @@ std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::st
 void run_main(const Code& code, ExecContext& context) {
     context.open_base();
     define_procedures(code.main, context);
+    context.program.events->begin();
     run_top_level(code.main, context);
 }
 

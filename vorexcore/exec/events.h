@@ -1,6 +1,7 @@
 // What a program has asked to be run later: events, timers, threads and render callbacks. Names are compared in any
 // letter case.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -24,6 +25,11 @@ public:
         Callback callback;
         bool takes_arguments = false;  // of each firing, since none were given when it was registered
     };
+    /// The program's own code begins now, and may give events their handlers. Its engine can take long to start.
+    void begin() { begun = std::chrono::steady_clock::now(); }
+    /// When that was; in a far future as long as it hasn't.
+    std::chrono::steady_clock::time_point beginning() const { return begun; }
+
     void set(std::string_view event, Handler handler);
     bool remove(std::string_view event);
     bool has(std::string_view event) const;
@@ -46,6 +52,8 @@ private:
         std::condition_variable_any counted;
         bool awaited = false;
     };
+    std::atomic<std::chrono::steady_clock::time_point> begun{std::chrono::steady_clock::time_point::max() -
+                                                             std::chrono::hours(1)};
     mutable std::mutex lock;
     std::map<std::string, Event, std::less<>> events;
 };

@@ -110,7 +110,10 @@ void Runner::run(ExecContext& context) {
             is_over = agenda.is_empty();
         });
     };
-    take_turn([&](JavaScriptCaller& caller) { start_main_module(caller, {main_file, *std::move(text)}); });
+    take_turn([&](JavaScriptCaller& caller) {
+        context.program.events->begin();
+        start_main_module(caller, {main_file, *std::move(text)});
+    });
     while (!is_over && !context.stopped()) {
         const auto item = agenda.next(context.stopping);
         take_turn([&](JavaScriptCaller& caller) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "vorexcore/exec/events.h"
 #include "vorexcore/lua/debugging.h"
 #include "vorexcore/lua/engine.h"
 #include "vorexcore/lua/module.h"
@@ -21,6 +22,7 @@ void run_main_file(const script::GameCode& code, Engine& engine, ExecContext& co
         install_module(state);
         if (engine.debugger) note_library(state);
         context.reset_budget();
+        context.program.events->begin();
         if (const auto slip = engine.files.run(state, {path, *source}))
             script::report_syntax_error(caller, {context.program.file_name(path), slip->line}, slip->message);
     });

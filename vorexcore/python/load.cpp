@@ -1,5 +1,6 @@
 #include "vorexcore/python/load.h"
 
+#include "vorexcore/exec/events.h"
 #include "vorexcore/python/errors.h"
 #include "vorexcore/python/module.h"
 #include "vorexcore/script/sources.h"
@@ -20,6 +21,7 @@ void run_main_file(Interpreter& interpreter, const std::string& path, ExecContex
     const Ref main = Ref::share(PyImport_AddModule("__main__"));
     if (!main || PyModule_AddStringConstant(main.get(), "__file__", path.c_str()) < 0) return report_exception(caller);
     PyObject* const names = PyModule_GetDict(main.get());
+    context.program.events->begin();
     if (!context.stopped() && !Ref(PyEval_EvalCode(code.get(), names, names))) report_exception(caller);
 }
 

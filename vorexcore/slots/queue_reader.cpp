@@ -83,15 +83,16 @@ void QueueReader::read_early_events() {
     std::map<Sort, std::map<std::uint64_t, SlotEvent>> held;  // by their place in the queue
     std::uint64_t count = 0;
 
-    const auto start = Clock::now(), over = start + 10s;
+    const auto start = Clock::now();
+    const auto over = [&] { return program.events->beginning() + 10s; };
     for (bool is_over = false; !is_over && !program.killed();) {
         // Most handlers are registered at once, or never: the longer it takes, the less often it pays to look.
         const auto now = Clock::now(), look_again = now + 1ms + (now - start) / 16;
-        if (auto event = next(held.empty() ? over : std::min(look_again, over))) {
+        if (auto event = next(held.empty() ? over() : std::min(look_again, over()))) {
             auto& alike = held[{event->kind, upper_case(event->name)}];
             alike.emplace(++count, std::move(*event));
         }
-        is_over = Clock::now() >= over;
+        is_over = Clock::now() >= over();
         std::map<std::uint64_t, SlotEvent> due;
         for (auto sort = held.begin(); sort != held.end();) {
             if (is_over || is_expected(sort->second.begin()->second)) due.merge(sort->second);
