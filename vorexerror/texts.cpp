@@ -237,7 +237,7 @@ constexpr Rule parse_errors_rows[] = {
      .tip = "Only the text itself will do, as in `EVENT \"jump\"`, and no variable."},
     {.is = "variable",
      .text = "Only a variable's own name can stand here, and no field or element.",
-     .tip = "Use a variable in between: `bag = hero.bag`, and then `PUSH bag, \"key\"`"},
+     .tip = "Use a variable in between: `bag = hero.bag`, `PUSH bag, \"key\"`, and then `hero.bag = bag`"},
     {.is = ":",
      .text = "I need a `:` between a name and its value here.",
      .tip = "An object is written like this: `{gold: 12, name: \"Ann\"}`"},
