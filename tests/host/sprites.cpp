@@ -295,6 +295,18 @@ TEST(Sprites, NobodyChangesAnothersSprite) {
     }
 }
 
+TEST(Sprites, HangOnNothingWhereAnotherProgramHasJustRemovedTheParent) {
+    TestBasic host(TestBasic::on_server), ann(host, "Ann");
+    ASSERT_EQ(ann.run("ENABLE SPRITE 1\nENABLE SPRITE 2\nDISABLE SPRITE 1"), "");
+    EXPECT_EQ(host.run("SET SPRITE 5, 7, 0, \"\" PARENT(1)"), "");
+    EXPECT_EQ(place(host, 5), (Point{7, 0}));
+    EXPECT_EQ(host.run("SET SPRITE 5 PARENT(2)"), "");
+    ASSERT_EQ(ann.run("DISABLE SPRITE 2"), "");
+    EXPECT_EQ(host.run("SET SPRITE 5 PARENT(2) ALPHA(0.5)"), "");
+    EXPECT_FALSE(state(host, 5).parent);
+    EXPECT_EQ(state(host, 5).alpha, 0.5);
+}
+
 TEST(Sprites, GoAndComeWithTheirRoom) {
     TestBasic host(TestBasic::on_server), ann(host, "Ann"), bob(host, "Bob");
     host.program.net->set_room(ann.program.slot, "red");
