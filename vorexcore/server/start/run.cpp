@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <system_error>
@@ -80,7 +79,6 @@ std::jthread limit_the_end() {
         constexpr auto patience = 30s;
         if (!channel_wait(patience, has_ended)) return;
         warn("[VorexNet] Warning: a program can't be stopped; the server ends without it");
-        std::fflush(nullptr);
         std::_Exit(0);
     });
 }
