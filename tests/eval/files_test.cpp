@@ -48,6 +48,25 @@ SAVEJSON "data.json", {Score: 1, list: [1, 2]}
     EXPECT_EQ(load("data.json"), R"({"score":1,"list":[1,2]})");
 }
 
+TEST_F(Files, WhatATimerLeavesOpenIsSavedBeforeItsNextTick) {
+    Played run(R"(
+ticks = 0
+SUB Tick()
+  OPEN "log.txt" FOR APPEND AS #1
+  PRINT #1, "tick"
+  ticks = ticks + 1
+  IF ticks = 3 THEN STOP TIMER "clock"
+END SUB
+CALL TIMER Tick() EVERY 1 MILLISECONDS AS "clock"
+WHILE ticks < 3
+DELAY 1
+WEND
+)",
+               folder);
+    EXPECT_EQ(run.fault(), "");
+    EXPECT_EQ(load("log.txt"), "tick\ntick\ntick");
+}
+
 TEST_F(Files, ASavedGridIsLoadedAsItWas) {
     Played run(R"(
 DIM g(3, 2) AS INTEGER

@@ -1,12 +1,29 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/media/graphics_bus.h"
 
 namespace vorex {
 namespace {
 
+using testing::ContainsRegex;
 using testing::StartsWith;
+
+TEST(Layers, AndTextStayForTheThreadsThatAProgramBegins) {
+    TestBasic game;
+    EXPECT_EQ(game.run(R"(
+SUB Draw()
+  PRINT "x"
+END SUB
+CREATE LAYER 2, 320, 200
+SET LAYER 2
+COLOR 5
+CALL THREAD Draw() AS "d")"),
+              "");
+    game.program.threads->join_all();
+    EXPECT_THAT(game.sent(), ContainsRegex(R"("cmd":"Print",.*"layer":2,.*"fg_color":5,)"));
+}
 
 TEST(Layers, SendWhatWasWrittenAndBecomeTheCurrentOneUnlessOnlyShownOrHidden) {
     const struct {

@@ -54,6 +54,12 @@ await checkAll([
   // calls
   [() => [vorex.call(Math.max, [1, 2]), vorex.call(() => 1, [], { guard: "player" }), vorex.call(() => 3, { guard: "single" })],
    "[2,null,3]"],
+  [() => {  // "once" tells functions apart that have the same name
+    const [outer, inner] = ["outer", "inner"].map((own) => function same(next) {
+      return own + (next ? vorex.call(next, { guard: "once" }) : "");
+    });
+    return vorex.call(outer, [inner], { guard: "once" });
+  }, "outerinner"],
   [() => vorex.call(Math.max, [], { guard_fails: true }), "TypeError: call(): guard_fails= goes with guard="],
   [() => vorex.with_player(1, () => {}), /^TypeError: with_player\(\): make the function with vorex.remote/],
   [() => vorex.behavior("b", 5), "TypeError: a behavior command is made by vorex.bvelocity(...) and the rest"],
