@@ -67,6 +67,21 @@ WEND
     EXPECT_EQ(load("log.txt"), "tick\ntick\ntick");
 }
 
+TEST_F(Files, ANumberThatTheProgramItselfHasOpenIsRefusedToItsThreads) {
+    Played run(R"(
+SUB Other()
+  OPEN "b.txt" FOR OUTPUT AS #1
+END SUB
+OPEN "a.txt" FOR OUTPUT AS #1
+CALL THREAD Other() AS "other"
+FOR i = 1 TO 5000
+DELAY 1
+NEXT
+)",
+               folder);
+    EXPECT_EQ(run.fault(), "3:3 OPEN: Handle #1 is already open as a file");
+}
+
 TEST_F(Files, ASavedGridIsLoadedAsItWas) {
     Played run(R"(
 DIM g(3, 2) AS INTEGER

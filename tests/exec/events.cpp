@@ -200,6 +200,20 @@ TEST_F(EventsTest, ThreadsAreStoppedByNameTogetherWithHandlers) {
     program.threads->join_all();
 }
 
+TEST_F(EventsTest, AThreadTakesTheNameOfTheOneBeforeWhichEnds) {
+    std::atomic<int> ended = 0;
+    define("WAIT", 0, [&](ExecContext& own, auto) {
+        ++runs;
+        own.wait(1h);
+        return GameValue(++ended);
+    });
+    start_program_thread(context, "x", {"WAIT"});
+    wait_for([&] { return runs == 1; });
+    start_program_thread(context, "X", {"WAIT"});
+    wait_for([&] { return runs == 2 && ended == 1; });
+    program.end();
+}
+
 TEST_F(EventsTest, NoStopMissesAThreadThatHasJustStarted) {
     for (int i = 0; i < 200; ++i) {
         program.threads->start("NEW", ExecContext::make(program, &context, "thread:new"),
