@@ -16,7 +16,7 @@ bool NetState::is_shared(SpriteId sprite, const Audience& audience) const {
 static bool is_apart(std::string_view room) { return !Audience::in_room(room, ""); }
 
 void NetState::show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only) {
-    for (;;) {
+    for (int times = 0; times < 3; ++times) {
         const auto stage = world->stage();
         if (const auto record = world->set_sprite_record(sprite)) send_graphics(audience, {*record}, only);
         if (const auto shader = world->sprite_shader(sprite)) send_graphics(audience, {*shader}, only);
