@@ -1,6 +1,12 @@
 // Games in Python, in the real programs.
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "running_server.h"
 #include "tests/support/folders.h"
+#include "tests/support/program.h"
 #include "vorexcore/server/start/game_source.h"
 
 namespace vorex {
@@ -35,15 +41,26 @@ TEST(Python, quotesTheGamesLinesFromAnArchive) {
 }
 
 TEST(Python, keepsNoServerFromEnding) {
-    RunningServer server(Files{{"main.py", "import random\n" + begin + R"(
+    const TemporaryPath folder = make_folder_with({});
+    const std::string pipe = folder.path() / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    RunningServer server(Files{{"main.py", "import collections, functools, random\npipe = '" + pipe + "'\n" + begin +
+                                               R"(
 if slot:
-    say(slot, "gone")
-    random._os.read(random._os.pipe()[0], 1)  # never comes back
-)" + wait}});
-    EXPECT_EQ(Player(server, "Ann").hear(), "gone");
+    read = functools.partial(random._os.read, random._os.open(pipe, 0), 1)
+    collections.deque(iter(read, b"")))" + wait}});
+    const Player ann(server, "Ann");
+    const int writer = ::open(pipe.c_str(), O_RDWR | O_CLOEXEC);
+    ASSERT_EQ(::write(writer, "x", 1), 1);
+    // Once the byte is read, the program is inside a call that waits for the next one.
+    EXPECT_TRUE(eventually([&] {
+        int unread = 1;
+        return ::ioctl(writer, FIONREAD, &unread) == 0 && unread == 0;
+    }));
     server.signal(SIGTERM);
     EXPECT_EQ(server.status(), 0);
     EXPECT_TRUE(server.logged("a program can't be stopped; the server ends without it"));
+    ::close(writer);
 }
 
 TEST(Python, playsAloneWhateverTheEnvironmentSays) {
