@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <pthread.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -29,6 +30,14 @@ char* lowest_stack_address() {
     pthread_attr_getstack(&attributes, &lowest, &size);
     pthread_attr_destroy(&attributes);
     return static_cast<char*>(lowest);
+}
+
+/// Otherwise the system may give 2 MiB at the first use of a byte, and each thread has a stack.
+void refuse_huge_pages(std::byte* memory, std::size_t size) {
+    constexpr std::uintptr_t page = 4096;
+    const auto start = (reinterpret_cast<std::uintptr_t>(memory) + page - 1) & ~(page - 1);
+    const auto end = reinterpret_cast<std::uintptr_t>(memory + size) & ~(page - 1);
+    ::madvise(reinterpret_cast<void*>(start), end - start, MADV_NOHUGEPAGE);
 }
 
 GameValue* find_other(const Frame& frame, const Symbol& name) {
@@ -70,6 +79,7 @@ void ExecContext::begin_errand() {
 
 void ExecContext::open_stack() {
     stack = std::make_unique_for_overwrite<std::byte[]>(stack_slots * sizeof(GameValue));
+    refuse_huge_pages(stack.get(), stack_slots * sizeof(GameValue));
     control.base.slots = control.slots = stack_top = reinterpret_cast<GameValue*>(stack.get());
     stack_end = stack_top + stack_slots;
     take(base_size = parents_base_size);
