@@ -194,7 +194,7 @@ void SpriteWorld::tell_again(SpriteId id) {
 void SpriteWorld::World::tell_again(Sprite& sprite) {
     sprite.told_look.forget();
     sprite.look_changed = true;
-    sprite.for_all = sprite.for_all || sprite.parent;
+    sprite.for_all = true;  // as they heard of the statement
 }
 
 }  // namespace vorex
