@@ -87,7 +87,7 @@ void QueueReader::read_early_events() {
     const auto over = [&] { return program.events->beginning() + 10s; };
     for (bool is_over = false; !is_over && !program.killed();) {
         // Most handlers are registered at once, or never: the longer it takes, the less often it pays to look.
-        const auto now = Clock::now(), look_again = now + 1ms + (now - start) / 16;
+        const auto now = Clock::now(), look_again = now + 1ms + (now - start) / 4;
         if (auto event = next(held.empty() ? over() : std::min(look_again, over()))) {
             auto& alike = held[{event->kind, upper_case(event->name)}];
             alike.emplace(++count, std::move(*event));
