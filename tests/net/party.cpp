@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "tests/support/patience.h"
+#include "tests/support/program.h"
 #include "vorexcore/world/basics.h"
 #include "vorexgfx-protocol/commands.h"
 #include "vorexrecord/binary.h"
@@ -117,11 +118,8 @@ Party::~Party() { manager->stop(); }
 
 /// Events wait only so long for their handlers, and the machine may be slow.
 void Party::await_program(const FileOwner& owner) const {
-    const auto give_up = std::chrono::steady_clock::now() + patience;
-    while (!*store->file_exists(owner, "ready")) {
-        if (std::chrono::steady_clock::now() > give_up) throw std::runtime_error("a program never got to its end");
-        std::this_thread::sleep_for(1ms);
-    }
+    if (!eventually([&] { return *store->file_exists(owner, "ready"); }))
+        throw std::runtime_error("a program never got to its end");
 }
 
 int Party::join(const std::string& name) {

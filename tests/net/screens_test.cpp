@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "party.h"
-#include "tests/support/patience.h"
+#include "tests/support/program.h"
 #include "vorexcore/world/basics.h"
 #include "vorexgfx-protocol/commands.h"
 
@@ -245,11 +245,10 @@ void expect_newcomer_sees_the_same(Party& party, int old, Screen& screen) {
     const int slot = party.join("Cem");
     party.state().set_room(ProgramSlot(slot), party.state().player_room(ProgramSlot(old)));
     Screen cem(party.client(slot).outbox);
-    const auto give_up = std::chrono::steady_clock::now() + patience;
-    do {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    eventually([&] {
         screen.read(), cem.read();
-    } while (screen.picture() != cem.picture() && std::chrono::steady_clock::now() < give_up);
+        return screen.picture() == cem.picture();
+    });
     EXPECT_EQ(screen.picture(), cem.picture());
 }
 

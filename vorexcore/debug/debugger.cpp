@@ -282,7 +282,8 @@ void ProgramDebugger::oversee(const std::stop_token& over) {
     int unserved = 0;
     while (channel_wait(20ms, over)) {
         const Order asked = driver->interruption();
-        // A program whose threads all wait, perhaps for ever, comes to no line where one could serve this.
+        // A program whose threads all wait, perhaps for ever, comes to no line where one could serve this. It is
+        // ended after half a second.
         unserved = asked == Order::kill && !serving && !stop_on_entry ? unserved + 1 : 0;
         if (unserved == 25) program.kill();
         if (asked == Order::none) continue;

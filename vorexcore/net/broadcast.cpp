@@ -271,10 +271,6 @@ void NetState::send_step(const StepResult& step) {
             for (const GfxCommand& command : messages.commands)
                 messages.plain.push_back(encode_graphics_frame(command));
         }
-        if (!has_cameras) {
-            for (const SharedMessage& message : messages.plain) player.outbox->put_or_warn(message);
-            continue;
-        }
         const std::lock_guard as_seen(player.view->lock);
         for (std::size_t i = 0; i < messages.plain.size(); ++i) {
             auto* moved = messages.commands[i].value.get_if<C::SpriteStateUpdate>();

@@ -23,6 +23,7 @@ void NetState::show_sprite(const Audience& audience, SpriteId sprite, std::optio
         if (stage % 2 == 0 && world->stage() == stage) return;
         world->wait_until_sent();  // a step's news of it may have overtaken ours
     }
+    world->tell_again(sprite);
 }
 
 void NetState::set_room(ProgramSlot slot, const std::string& room) {

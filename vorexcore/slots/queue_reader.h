@@ -7,9 +7,8 @@ namespace vorex {
 /// From now until it ends, the program reads its slot's queue, on a thread of its own that Program::end() joins.
 /// Handlers start in the order of the queue.
 ///
-/// A program needs a moment to register its handlers, and its engine to start, longer when many do at once. So an event
-/// that nobody expects in its first ten seconds is held until somebody does or that time is over; events of other names
-/// pass it.
+/// A program needs a moment to register its handlers. So an event that nobody expects is held until somebody does, or
+/// until ten seconds after the program's first line; events of other names pass it.
 void start_queue_reader(ExecContext& main);
 
 }  // namespace vorex

@@ -127,6 +127,12 @@ void set_scroll(Call& call) {
     if (!call.program.graphics->is_redundant(scroll)) draw(call, scroll);
 }
 
+/// Sprites are the world's, so a player whose program has scrolled a layer was told other places for them than the
+/// rest.
+void scroll_back(const Program& program, std::uint8_t layer) {
+    if (side_of(program) == Side::PLAYER) program.net->set_player_scroll(program.slot, layer, 0, 0);
+}
+
 void free_layer(Call& call) {
     const auto layer = layer_number(call, N::name);
     if (!layer) return;
@@ -135,14 +141,14 @@ void free_layer(Call& call) {
         return;
     }
     remove_own_sprites(call.context, call.program.world->sprites_on_layer(*layer));
-    if (send_layer_command(call, C::FreeLayer{*layer})) set_view_offset(call.program, *layer, 0, 0);
+    if (send_layer_command(call, C::FreeLayer{*layer})) scroll_back(call.program, *layer);
 }
 
 void reset_layers(Call& call) {
     if (side_of(call.program) == Side::HOST) call.program.net->clear_tilemap_records();
     send_graphics(call, C::ResetLayers{});
     call.context.drawing.current_layer = 0;
-    for (unsigned layer = 0; layer <= 255; ++layer) set_view_offset(call.program, layer, 0, 0);
+    for (unsigned layer = 0; layer <= UINT8_MAX; ++layer) scroll_back(call.program, std::uint8_t(layer));
 }
 
 constexpr Statement rows[] = {
@@ -158,10 +164,6 @@ constexpr Statement rows[] = {
 std::string layer_room(const ExecContext& context) {
     const auto room = context.with_room();
     return room && !room->empty() ? *room : std::string(RoomScenes::everywhere);
-}
-
-void set_view_offset(const Program& program, std::uint8_t layer, float x, float y) {
-    if (side_of(program) == Side::PLAYER) program.net->set_player_scroll(program.slot, layer, x, y);
 }
 
 const std::span<const Statement> layer_statements = rows;
