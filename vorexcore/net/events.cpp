@@ -1,7 +1,5 @@
 // Events between the programs, and the waits for their handlers.
 #include "vorexcore/net/net_state.h"
-#include "vorexcore/net/player_objects.h"
-#include "vorexcore/value/object.h"
 
 namespace vorex {
 
@@ -24,12 +22,11 @@ void NetState::queue_server_event(const SlotEvent& event) {
         if (player.connected) push_slot_event(player.slot, event);
 }
 
-void NetState::tell_of_player(const PlayerRecord& player, bool joined) {
-    const GameValue told = player_object(player);
-    told.as<Object>().set("JOINED", joined);
-    for (const auto& other : player_records())
-        if (other.connected && other.slot != player.slot)
-            push_slot_event(other.slot, {.arguments = {told}, .kind = SlotEvent::join});
+void NetState::tell_of_player(const PlayerRecord& player) {
+    const SlotEvent event{.kind = SlotEvent::join, .player = std::make_shared<PlayerRecord>(player)};
+    std::shared_lock hold(lock);
+    for (const auto& [slot, other] : players)
+        if (other.record.connected && slot != player.slot) other.queue->push(event);
 }
 
 void NetState::add_player_handler(ProgramSlot slot, std::string id) {

@@ -203,7 +203,8 @@ private:
     bool is_departed(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
     /// Somebody has come or gone: what says so keeps its place among the messages that list all players.
     void tell_clients_of(ProgramSlot slot, const OutboundMessage& message);
-    void tell_of_player(const PlayerRecord& player, bool joined);
+    /// For the programs' CALL PLAYER handlers. Each makes its own object of the record, if it has any.
+    void tell_of_player(const PlayerRecord& player);
     void end_pending(ProgramSlot slot);
 
     /// Everyone in the room, whoever owns the sprite.

@@ -58,7 +58,7 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
     if (const auto hosts = queue(host_slot)) hosts->client_replaced(*slot);
     // Clients first: what a JOIN handler sends them may speak of the newcomer.
     tell_clients_of(*slot, {OutboundMessage::NetPlayerJoined{*slot, record.name}});
-    tell_of_player(record, true);
+    tell_of_player(record);
     return slot;
 }
 
@@ -115,7 +115,7 @@ bool NetState::disconnect_player(ProgramSlot slot) {
     }
     end_pending(slot);
     tell_clients_of(slot, {OutboundMessage::NetPlayerLeft{slot}});
-    tell_of_player(record, false);
+    tell_of_player(record);
     return true;
 }
 

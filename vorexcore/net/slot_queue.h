@@ -16,6 +16,8 @@
 
 namespace vorex {
 
+struct PlayerRecord;
+
 /// Something that a handler must get, and get only once.
 class Delivery {
 public:
@@ -39,6 +41,7 @@ struct SlotEvent {
     std::optional<std::uint8_t> client = {};  // whose client sent it
     std::string payload = {};  // of a client's: the `PlayerSignalProto` with its arguments, not yet decoded
     std::shared_ptr<Delivery> delivery = {};
+    std::shared_ptr<const PlayerRecord> player = {};  // of a join: who has come, or isn't connected any more
 };
 
 /// In the order of their coming, but for events of clients: only so much of each may wait, and while too many of their

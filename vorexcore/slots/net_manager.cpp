@@ -117,6 +117,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
                                                      const std::shared_ptr<Outbox>& outbox) {
     constexpr auto patience = 2s;  // a page that is reloaded comes back before its old program has ended
     NetState& state = *game.state;
+    game.farewells.wait();
     const auto slot = state.add_player(identity, outbox, patience);
     if (!slot) return nullptr;
     say("[NetManager] Adding player '{}' at slot {}", log_text(identity.name), *slot);
@@ -129,6 +130,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
             outbox->close(websocket::going_away);
             player->end(Reason::game_over);
             state.remove_player(*slot);
+            player->free_program();
             return player;
         }
         std::list<Seat> made;
@@ -180,7 +182,8 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             const auto seat = empty();
             hold.unlock();
             seat->thread.join();
-            seat->player.reset();  // a large program takes its time
+            seat->player->free_program();  // a large one takes its time
+            seat->player.reset();
             keep_memory_reserve();
             hold.lock();
             seats.erase(seat);

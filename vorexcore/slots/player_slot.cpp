@@ -18,7 +18,11 @@ PlayerSlot::PlayerSlot(const RunningGame& game, ProgramSlot slot, std::string us
       user_id(std::move(user)),
       state(game.state),
       number(slot),
-      bridge(game.seat(program, slot, outbox)) {}
+      bridge(game.seat(*program, slot, outbox)),
+      input(program->input),
+      events(state->queue(slot)),
+      events_of_host(state->queue(NetState::host_slot)),
+      farewells(game.farewells.line) {}
 
 // ---- what the client sends ----
 
@@ -31,7 +35,7 @@ void PlayerSlot::log_sound_fault(const AudioEvent& event) {
 
 void PlayerSlot::received(InboundMessage message) {
     if (auto* graphics = message.value.get_if<In::Gfx>()) {
-        if (!program.input->apply(graphics->event)) bridge->screen.send_event(std::move(graphics->event));
+        if (!input->apply(graphics->event)) bridge->screen.send_event(std::move(graphics->event));
     } else if (auto* line = message.value.get_if<In::LineInput>()) {
         bridge->screen.send_event(GfxEvent::LineInputComplete{std::move(line->text)});
     } else if (auto* audio = message.value.get_if<In::Audio>()) {
@@ -41,7 +45,7 @@ void PlayerSlot::received(InboundMessage message) {
         std::lock_guard hold(lock);
         if (!ended) state->ack_pending(number, true, handled->reply_token);
     } else if (message.value.get_if<In::Quit>()) {
-        end(Reason::program_ends);
+        farewells->send([self = shared_from_this()] { self->end(Reason::program_ends); });
     }
 }
 
@@ -53,15 +57,14 @@ void PlayerSlot::received(SignalHead signal, std::string_view payload) {
                     .payload = std::string(payload)};
     {
         std::lock_guard hold(lock);
-        const auto queue = ended ? nullptr : state->queue(for_host ? NetState::host_slot : number);
-        if (!queue || queue->push(std::move(event))) return;
+        if (ended || (for_host ? events_of_host : events)->push(std::move(event))) return;
     }
     if (dropped_signals.allows())
         warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", number);
 }
 
 void PlayerSlot::left() {
-    end(Reason::player_left);
+    farewells->send([self = shared_from_this()] { self->end(Reason::player_left); });
     connection_over.stop();
 }
 
@@ -72,7 +75,7 @@ void PlayerSlot::tell(OutboundMessage message) { outbox->put_or_warn(encode_outb
 void PlayerSlot::play(RunningGame& game) {
     load_purchases(game);
     say("[Player {}] Starting interpreter", number);
-    game.run(program);
+    game.run(*program);
     say("[Player {}] Interpreter finished", number);
     end(Reason::program_ends);
     state->disconnect_player(number);
@@ -84,17 +87,20 @@ void PlayerSlot::play(RunningGame& game) {
 }
 
 bool PlayerSlot::end(Reason reason) {
-    std::lock_guard hold(lock);
-    if (ended) return false;
-    ended = {reason, Clock::now()};
+    const std::lock_guard until_told(leaving);
+    {
+        std::lock_guard hold(lock);
+        if (ended) return false;
+        ended = {reason, Clock::now()};
+    }
     say("[NetManager] Removing player at slot {}", number);
-    program.kill();  // first, or it would find that ME is nobody
+    program->kill();  // first, or it would find that ME is nobody
     if (reason == Reason::kicked) {
         tell({Out::NetError{"KICKED"}});
         outbox->close(websocket::normal);
     }
     // Until a handler that puts off the program's end has finished, it finds its player here.
-    if (program.killed()) state->disconnect_player(number);
+    if (program->killed()) state->disconnect_player(number);
     return true;
 }
 
@@ -116,31 +122,31 @@ void PlayerSlot::load_purchases(const RunningGame& game) {
             "[NetManager] WARNING: could not hydrate IAP items for slot {} (user_id={}): {}. Server-side "
             "FOR PURCHASE will iterate zero times for this player.",
             number, log_text(user), owned.error());
-    program.set_purchases(catalog_entries(setup.catalog->products, *owned));
+    program->set_purchases(catalog_entries(setup.catalog->products, *owned));
     hand_over_consumables(*game.deliveries);
 }
 
 bool PlayerSlot::tell_of_purchase(std::string_view product_id, bool owned, std::string_view message) {
     std::lock_guard hold(lock);
     if (ended) return false;
-    auto items = program.purchases();
+    auto items = program->purchases();
     if (const auto item = std::ranges::find(items, product_id, &PurchaseItem::id); item != items.end()) {
         item->purchased = owned;
-        program.set_purchases(std::move(items));
+        program->set_purchases(std::move(items));
     }
-    state->push_slot_event(number, {"purchase", {product_id, owned, message}});
+    events->push({"purchase", {product_id, owned, message}});
     return true;
 }
 
 bool PlayerSlot::hand_over_consumables(Deliveries& deliveries) {
-    auto events = deliveries.events_for(user_id);
-    if (!events)
+    auto due = deliveries.events_for(user_id);
+    if (!due)
         warn("[NetManager] WARNING: could not look for purchases of slot {} (user_id={}): {}", number,
-             log_text(user_id), events.error());
+             log_text(user_id), due.error());
     std::lock_guard hold(lock);
     if (ended) return false;
-    if (events)
-        for (SlotEvent& event : *events) state->push_slot_event(number, std::move(event));
+    if (due)
+        for (SlotEvent& event : *due) events->push(std::move(event));
     return true;
 }
 

@@ -12,7 +12,7 @@
 namespace vorex {
 
 /// The connection may hold this for longer than the slot is the player's: from then on it reaches nobody.
-class PlayerSlot final : public JoinedPlayer {
+class PlayerSlot final : public JoinedPlayer, public std::enable_shared_from_this<PlayerSlot> {
 public:
     using Clock = std::chrono::steady_clock;
     enum class Reason : std::uint8_t { program_ends, player_left, kicked, game_over };
@@ -27,14 +27,16 @@ public:
 
     /// Runs the player's program and says good-bye. Afterwards nothing of the player is left but their record.
     void play(RunningGame& game);
+    /// Once it has been played. The connection may be the last to let go of the rest, and has no time for this.
+    void free_program() { program.reset(); }
     /// Stops the program and tells the others that the player goes. The first reason counts: false for a later one.
-    /// Doesn't wait.
+    /// Doesn't wait for the program.
     bool end(Reason reason);
     /// Since when the program should have stopped.
     std::optional<Clock::time_point> ending_since() const;
     /// For whatever reason; it may still have to save its files.
-    bool is_stopping() const { return program.is_ending(); }
-    std::stop_token stopped() const { return program.stop; }
+    bool is_stopping() const { return program->is_ending(); }
+    std::stop_token stopped() const { return program->stop; }
 
     /// Notes in the program's list whether the player owns the product, and fires its event "purchase" with that and
     /// the message. False: the player is leaving.
@@ -54,12 +56,18 @@ private:
 
     const std::shared_ptr<NetState> state;
     const ProgramSlot number;
-    Program program;
+    std::unique_ptr<Program> program = std::make_unique<Program>();
     const std::shared_ptr<SlotBridge> bridge;
+    const std::shared_ptr<InputState> input;
+    const std::shared_ptr<SlotQueue> events, events_of_host;
+    const std::shared_ptr<Farewells::Line> farewells;
     StopSignal connection_over;
     LogLimit dropped_signals, unloaded_sounds, sound_faults;  // of the network thread
 
-    // Held while the state is changed in the slot's name, so that nothing reaches the next player in it.
+    std::mutex leaving;  // until the others know, so that the slot isn't free before
+
+    // Held while something is passed on in the slot's name, so that nothing reaches the next player in it. The
+    // network's thread takes it, so nothing but queues is touched meanwhile.
     mutable std::mutex lock;
     struct End {
         Reason reason;

@@ -12,9 +12,11 @@
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/net/player_objects.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
+#include "vorexcore/value/object.h"
 #include "vorexerror/log.h"
 #include "vorexerror/log_limit.h"
 #include "vorexgfx-protocol/signals.h"
@@ -145,8 +147,11 @@ bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) 
 
 void QueueReader::fire(SlotEvent event) {
     if (event.kind == SlotEvent::join) {
-        for (const std::string& id : program.net->player_handlers(program.slot))
-            fire_event(context, player_handler_event(id), {deep_copy(event.arguments.at(0))});
+        for (const std::string& id : program.net->player_handlers(program.slot)) {
+            const GameValue player = player_object(*event.player);
+            player.as<Object>().set("JOINED", event.player->connected);
+            fire_event(context, player_handler_event(id), {player});
+        }
         return;
     }
     const std::shared_ptr<bool> finished(

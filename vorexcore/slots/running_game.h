@@ -6,6 +6,7 @@
 #include "vorexcore/exec/program.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/slots/deliveries.h"
+#include "vorexcore/slots/farewells.h"
 #include "vorexcore/slots/net_manager.h"
 #include "vorexcore/slots/slot_bridge.h"
 #include "vorexcore/world/ticker.h"
@@ -28,6 +29,7 @@ public:
     const GameSetup setup;
     const std::shared_ptr<NetState> state;
     const std::shared_ptr<Deliveries> deliveries;
+    Farewells farewells;
 
 private:
     std::shared_ptr<FileLoader> files_of(ProgramSlot slot) const;
