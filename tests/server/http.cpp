@@ -299,7 +299,9 @@ TEST(Http, servesTheWebPlayersFolder) {
         EXPECT_EQ(body_of(wasm), std::string(200'000, 'w'));
         const auto changed = wasm.substr(wasm.find("last-modified: ") + 15, 29);
         const auto again = simple("GET", "/pkg/player.wasm", "If-Modified-Since: " + changed + "\r\n");
-        EXPECT_THAT(ask(server, again), HasStatus("304"));
+        const auto unchanged = ask(server, again);
+        EXPECT_THAT(unchanged, HasStatus("304"));
+        for (const auto& answer : {wasm, unchanged}) EXPECT_THAT(answer, HasSubstr("cache-control: no-cache\r\n"));
     }
     EXPECT_THAT(answer_to(server, simple("POST", "/pkg/player.wasm")), HasSubstr("allow: GET,HEAD\r\n"));
 

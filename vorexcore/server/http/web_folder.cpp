@@ -84,8 +84,10 @@ Response serve_file(const ServerState& state, const fs::path& folder, const Requ
     if (!file) throw HttpError(errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG ? 404 : 500);
 
     const auto changed = http_date(file->changed);
-    if (request.header("if-modified-since") == changed) return {.status = 304, .headers = {{"last-modified", changed}}};
-    return {.type = type_of_file(path), .headers = {{"last-modified", changed}}, .file = std::move(file)};
+    // By themselves browsers would go on showing an old picture for days, even when the page is loaded again.
+    const Headers headers{{"last-modified", changed}, {"cache-control", "no-cache"}};
+    if (request.header("if-modified-since") == changed) return {.status = 304, .headers = headers};
+    return {.type = type_of_file(path), .headers = headers, .file = std::move(file)};
 }
 
 }  // namespace

@@ -140,6 +140,9 @@ Result<StoreConfig::Backend> choose_database(const ServerConfig& config) {
 }
 
 Result<GameSource> prepare_game(ServerConfig& config) {
+    std::error_code fault;
+    if (config.player_dir && !fs::is_directory(*config.player_dir, fault))
+        return failure("Error: Web player folder does not exist: {}", *config.player_dir);
     GameSource game{.display_name = config.cart_display_name};
     game.keys = TRY(cart_keys(config));
     if (config.cart_path) game.cart = *config.cart_path;
@@ -151,7 +154,6 @@ Result<GameSource> prepare_game(ServerConfig& config) {
     else
         return Failure{"Error: No game directory specified\nUsage: vorexnet-server <game_dir>"};
 
-    std::error_code fault;
     if (!fs::exists(game.folder, fault)) return failure("Error: Directory does not exist: {}", game.folder.string());
     auto whole = fs::canonical(game.folder, fault);
     if (fault) return failure("Error: Cannot canonicalize {}: {}", game.folder.string(), fault.message());
