@@ -109,6 +109,29 @@ TEST_F(OutboxTest, closesAfterWhatIsQueued) {
     EXPECT_EQ(taken_from(refused), bytes_of("room full") + "END");
 }
 
+TEST_F(OutboxTest, keepsAPlaceForWhatIsStillBeingMade) {
+    box.release();
+    box.put(message("before"));
+    const auto first = box.keep_place().value(), second = box.keep_place().value();
+    box.put(message("after"));
+    EXPECT_EQ(taken_from(box), bytes_of("before"));
+    box.put(message("last"));
+    box.fill(second, message("second"));
+    EXPECT_EQ(taken_from(box), "");
+    const int before = woken;
+    box.fill(first, message("first"));
+    EXPECT_EQ(woken, before + 1);
+    EXPECT_EQ(taken_from(box), bytes_of("first") + bytes_of("second") + bytes_of("after") + bytes_of("last"));
+
+    const auto given_up = box.keep_place().value();
+    box.put(message("last words"));
+    box.close(websocket::normal);
+    EXPECT_EQ(taken_from(box), "");
+    box.fill(given_up, nullptr);
+    const std::string empty_pong("\x8A\0", 2);
+    EXPECT_EQ(taken_from(box), empty_pong + bytes_of("last words") + "\x88\x02\x03\xE8" + "END");
+}
+
 TEST_F(OutboxTest, writesALargeMessageAsItIsAndJoinsSmallOnes) {
     box.release();
     const auto large = message(std::string(100'000, 'x'));

@@ -13,28 +13,29 @@ using C = GfxCommand;
 // ---- messages ----
 
 void NetState::broadcast(const Address& to, const OutboundMessage& message) {
-    std::bitset<256> heard;
-    send(to, encode_outbound_message(message), heard);
+    if (const auto ready = message_for(to, message)) put(to, ready);
 }
 
-void NetState::send(const Address& to, const SharedMessage& message, std::bitset<256>& heard) {
-    std::shared_lock hold(lock);
-    for (const auto& [slot, player] : players) {
-        const bool gets = to.kind == Address::everyone       ? true
-                          : to.kind == Address::everyone_but ? slot != to.slot
-                          : to.kind == Address::player       ? slot == to.slot
-                                                             : player.record.room == to.name;
-        if (!gets || !player.outbox || heard[slot]) continue;
-        player.outbox->put_or_warn(message);
-        heard.set(slot);
+SharedMessage NetState::message_for(const Address& to, const OutboundMessage& message) const {
+    bool is_wanted = false, is_packed = false;
+    {
+        std::shared_lock hold(lock);
+        for (const auto& [slot, player] : players) {
+            if (!player.outbox || !to.reaches(player.record)) continue;
+            is_wanted = true;
+            is_packed = is_packed || player.outbox->packs;
+        }
     }
+    if (!is_wanted) return nullptr;
+    SharedMessage ready = encode_outbound_message(message);
+    if (is_packed) packed(ready);  // it remembers that
+    return ready;
 }
 
-void NetState::send_client_signal(const Address& to, OutboundMessage::ClientSignal signal) {
-    std::lock_guard hold(sending);
-    for (Change* kind : {&player_changes, &host_changes})
-        if (kind->waits) send_change(*kind, to);
-    broadcast(to, {std::move(signal)});
+void NetState::put(const Address& to, const SharedMessage& message) {
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players)
+        if (player.outbox && to.reaches(player.record)) player.outbox->put_or_warn(message);
 }
 
 void NetState::wait_for_client(ProgramSlot slot, const std::stop_token& stop) const {

@@ -21,6 +21,7 @@
 #include <thread>
 #include <vector>
 
+#include "vorexchannel/fair_mutex.h"
 #include "vorexchannel/queue.h"
 #include "vorexcore/net/room_config.h"
 #include "vorexcore/net/room_scenes.h"
@@ -52,6 +53,15 @@ struct Address {
     static Address only(ProgramSlot slot) { return {player, slot}; }
     static Address all_but(ProgramSlot slot) { return {everyone_but, slot}; }
     static Address in_room(std::string name) { return {room, 0, std::move(name)}; }
+    bool reaches(const PlayerRecord& player) const {
+        switch (kind) {
+            case everyone: return true;
+            case everyone_but: return player.slot != slot;
+            case Address::player: return player.slot == slot;
+            case room: return player.room == name;
+        }
+        return false;
+    }
 };
 
 class NetState {
@@ -161,7 +171,7 @@ public:
 private:
     /// Held from asking where sprites are until the player has been told as they see it.
     struct View {
-        std::mutex lock;
+        FairMutex lock;
         ScrollOffsets offsets;
         std::vector<ScrollOffsets> scenes;                      // as they were when each open scene began
         std::map<std::uint8_t, GfxCommand::SetScroll> scrolls;  // as the client was told, and nothing has undone since
@@ -191,12 +201,23 @@ private:
         std::shared_ptr<Outbox> outbox;
         std::shared_ptr<View> view;
     };
+    struct News;
     /// Shared data that has changed, and when clients may hear of that kind again.
     struct Change {
         bool waits = false;
         std::chrono::steady_clock::time_point next{};
-        std::bitset<256> heard;  // the players who know already, since they got an event meanwhile
-        SharedMessage message;   // what the others will hear; none until somebody does
+        std::chrono::steady_clock::time_point rests_until{};  // if it was large the last time
+        std::bitset<256> heard;      // the players who know already, since they got an event meanwhile
+        std::shared_ptr<News> news;  // what the others will hear; none until somebody does
+
+        bool is_large() const { return rests_until != std::chrono::steady_clock::time_point(); }
+        std::chrono::steady_clock::time_point due() const { return std::max(next, rests_until); }
+    };
+    /// News that have their places in the players' boxes, and are still to be written.
+    struct Telling {
+        Change& kind;
+        std::shared_ptr<News> news;
+        LateMessage message = {};
     };
 
     const Player* find(ProgramSlot slot) const;  // under the lock, as the next one
@@ -227,23 +248,29 @@ private:
     /// A program scrolls its player's layers, or makes them anew.
     void relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before);
 
-    /// To those who haven't `heard`, and notes who has.
-    void send(const Address& to, const SharedMessage& message, std::bitset<256>& heard);
-    OutboundMessage state_update() const;
+    /// Ready for everybody who will get it; none if that is nobody. To be called before a lock is taken.
+    SharedMessage message_for(const Address& to, const OutboundMessage& message) const;
+    void put(const Address& to, const SharedMessage& message);
+
+    std::shared_ptr<News> news_of_all() const;
+    /// All data as it is now. From here on the newcomer hears of its changes.
+    SharedMessage data_for_newcomer(ProgramSlot slot);
     void changed(Change& kind);
-    void send_changes();  // whose time has come; under `sending`, as the next one
-    void send_change(Change& kind, const Address& to);
+    Telling tell(Change& kind, const Address& to);  // under `sending`, as the next one
+    std::vector<Telling> tell_what_is_due();
+    void write(std::vector<Telling> all);
     void send_waiting(const std::stop_token& stop);
 
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
     SharedFields host_fields;
 
     // Taken in this order, and a player's view last. Only the first and a view are held while the world is asked.
-    std::mutex telling;  // from asking how a sprite is, or who sees it, until players have been told
-    std::mutex sending;  // keeps messages about the shared data in order
+    FairMutex telling;  // from asking how a sprite is, or who sees it, until players have been told
+    FairMutex sending;  // keeps messages about the shared data in order
     mutable std::shared_mutex lock;
 
-    Change player_changes, host_changes;  // guarded by `sending`
+    Change player_changes, host_changes;  // guarded by `sending`, as the next one
+    std::bitset<256> listeners;           // the players who know the data as it was when they came
     std::condition_variable_any changes;
 
     std::map<ProgramSlot, Player> players;

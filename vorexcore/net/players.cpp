@@ -63,9 +63,10 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
 }
 
 void NetState::tell_clients_of(ProgramSlot slot, const OutboundMessage& message) {
+    const SharedMessage ready = message_for(Address::all_but(slot), message);
     const std::lock_guard hold(sending);
-    player_changes.message = nullptr;  // it is out of date, for those who have yet to hear it
-    broadcast(Address::all_but(slot), message);
+    player_changes.news = nullptr;  // they are out of date, for those who have yet to hear them
+    if (ready) put(Address::all_but(slot), ready);
 }
 
 void NetState::send_join_messages(ProgramSlot slot) {
@@ -88,7 +89,7 @@ void NetState::send_join_messages(ProgramSlot slot) {
             outbox->put_join_message(encode_graphics_frame({*record}));
         if (const auto shader = world->sprite_shader(sprite)) shaders_worn.push_back(encode_graphics_frame({*shader}));
     }
-    outbox->put_join_message(encode_outbound_message(state_update()));
+    outbox->put_join_message(data_for_newcomer(slot));
 
     std::vector<GfxCommand> layers;
     {
@@ -125,6 +126,10 @@ void NetState::remove_player(ProgramSlot slot) {
         const std::lock_guard in_order(telling);
         for (const auto& [sprite, audience] : world->remove_program(slot))
             if (is_shared(sprite, audience)) send_graphics(all_in(audience.room), {C::DisableSprite{sprite}});
+    }
+    {
+        const std::lock_guard hold(sending);
+        listeners.reset(slot);
     }
     Player removed;  // dies after the lock is let go
     {

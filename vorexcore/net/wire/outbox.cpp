@@ -5,6 +5,7 @@
 // - Messages leave in the order in which they were put, whatever their kind: a command may speak of a text before it.
 //   The one exception is the snapshot for a newcomer. It is put while the room goes on sending, so all else is held
 //   behind it until it is whole, and the newest state comes last.
+// - A place that is kept holds up only what comes behind it. Whoever keeps one fills it soon, and whatever happens.
 // - Memory is bounded. A message counts until `take` has given it out, and those that have been swapped to `leaving`
 //   go on counting. Join messages don't, as they come once.
 // - `wake` is called once for each time that `take` has found nothing: `awake` says that the network thread will come
@@ -13,6 +14,9 @@
 //   `shut`.
 // - After `close` come the messages that were queued, then the close, then nothing.
 #include "vorexcore/net/wire/outbox.h"
+
+#include <algorithm>
+#include <iterator>
 
 #include "vorexchannel/wait.h"
 #include "vorexerror/log.h"
@@ -30,21 +34,57 @@ Outbox::Put Outbox::put(SharedMessage message) {
     ++count;
     bytes += size;
     waiting.push_back(std::move(message));
-    if (!held) wake_after(lock);
+    if (!held && !kept) wake_after(lock);
     return Put::queued;
+}
+
+std::optional<std::uint64_t> Outbox::keep_place() {
+    {
+        std::lock_guard lock(mutex);
+        if (closing || gone) return {};
+        if (count < max_messages) {
+            ++count;
+            ++kept;
+            waiting.emplace_back();
+            return taken_before + waiting.size() - 1;
+        }
+    }
+    warn_of_loss();
+    return {};
+}
+
+void Outbox::fill(std::uint64_t place, SharedMessage message) {
+    static const SharedMessage nothing = websocket::make_message(websocket::Opcode::pong, "");
+    if (!message) message = nothing;
+    if (packs) message = packed(message);
+    bool is_lost = false;
+    {
+        std::unique_lock lock(mutex);
+        if (gone) return;
+        is_lost = bytes && bytes + message->bytes().size() > max_bytes;
+        const SharedMessage& sent = is_lost ? nothing : message;
+        bytes += sent->bytes().size();
+        waiting.at(place - taken_before) = sent;
+        --kept;
+        if (!held) wake_after(lock);
+    }
+    if (is_lost) warn_of_loss();
 }
 
 Outbox::Put Outbox::put_or_warn(SharedMessage message) {
     const Put result = put(std::move(message));
-    if (result != Put::dropped) return result;
+    if (result == Put::dropped) warn_of_loss();
+    return result;
+}
+
+void Outbox::warn_of_loss() {
     const auto now = std::chrono::steady_clock::now();
     {
         std::lock_guard lock(mutex);
-        if (now < quiet_until) return result;
+        if (now < quiet_until) return;
         quiet_until = now + 1s;
     }
     warn("[Server] Warning: outbound buffer full, dropping message");
-    return result;
 }
 
 void Outbox::wait_for_room(const std::stop_token& stop, std::chrono::milliseconds patience) {
@@ -110,6 +150,14 @@ void Outbox::wake_after(std::unique_lock<std::mutex>& lock) {
     wake();
 }
 
+void Outbox::take_waiting() {
+    const auto end = kept ? std::ranges::find(waiting, nullptr) : waiting.end();
+    taken_before += std::uint64_t(end - waiting.begin());
+    if (end == waiting.end()) return leaving.swap(waiting);
+    leaving.assign(std::move_iterator(waiting.begin()), std::move_iterator(end));
+    waiting.erase(waiting.begin(), end);
+}
+
 Outbox::Batch Outbox::take() {
     constexpr std::size_t most = 65536;
     Batch batch;
@@ -124,10 +172,10 @@ Outbox::Batch Outbox::take() {
         if (!counted)
             leaving.swap(joining);
         else if (!held)
-            leaving.swap(waiting);
+            take_waiting();
         if (leaving.empty()) {
             awake = false;
-            if (!closing || gone) return batch;
+            if (!closing || gone || kept) return batch;
             gone = batch.last = true;
             if (close_code) batch.single = websocket::make_close(close_code);
             return batch;

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <vector>
 
@@ -37,6 +38,14 @@ public:
     /// long, and from then on loses messages until there is room again.
     void wait_for_room(const std::stop_token& stop, std::chrono::milliseconds patience = std::chrono::seconds(5));
 
+    /// For a message whose place in the order is settled before it is made, since making it takes long: what is put in
+    /// meanwhile waits behind it. None when the box is full or closed.
+    std::optional<std::uint64_t> keep_place();
+    /// Without a message the others go on.
+    void fill(std::uint64_t place, SharedMessage message);
+    /// Whether its messages are compressed. `packed` does that once for all, best before any lock is taken.
+    const bool packs;
+
     /// A new box is held: what is put into it waits until `release`. Only join messages go out meanwhile, so a
     /// snapshot of the room always comes before what has changed since.
     void put_join_message(SharedMessage message);
@@ -66,12 +75,15 @@ public:
 private:
     bool is_crowded() const { return count >= max_messages / 2 || bytes >= max_bytes / 2; }
     void wake_after(std::unique_lock<std::mutex>& lock);
+    void warn_of_loss();
+    void take_waiting();
 
-    const bool packs;
     mutable std::mutex mutex;
     std::condition_variable_any emptied;
     std::function<void()> wake;
-    std::vector<SharedMessage> joining, waiting;
+    std::vector<SharedMessage> joining, waiting;  // null: a place that is kept
+    std::uint64_t taken_before = 0;               // how many were in front of those that wait
+    std::size_t kept = 0;
     bool held = true, awake = false, closing = false, gone = false;
     std::atomic<bool> is_given_up = false;  // nobody waits for room any more
     std::uint16_t close_code = 0;
@@ -84,6 +96,25 @@ private:
 
     std::atomic<std::size_t> count = 0, bytes = 0;  // of what `put` has queued
     std::atomic<std::uint32_t> frame_value = 1;
+};
+
+/// One message for many boxes, with its place kept in each.
+class LateMessage {
+public:
+    LateMessage() = default;
+    LateMessage(LateMessage&&) = default;
+    ~LateMessage() { put(nullptr); }
+
+    void keep_place_in(const std::shared_ptr<Outbox>& box) {
+        if (const auto place = box->keep_place()) places.emplace_back(box, *place);
+    }
+    bool is_awaited() const { return !places.empty(); }
+    void put(const SharedMessage& message) {
+        for (const auto& [box, place] : std::exchange(places, {})) box->fill(place, message);
+    }
+
+private:
+    std::vector<std::pair<std::shared_ptr<Outbox>, std::uint64_t>> places;
 };
 
 }  // namespace vorex
