@@ -1,5 +1,7 @@
 // What the server itself asks of a running game: an administrator's words, purchases, a restart.
 #include "running_server.h"
+#include "tests/support/program.h"
+#include "vorexcore/net/net_state.h"
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/network/listener.h"
 #include "vorexcore/server/state.h"
@@ -15,10 +17,13 @@ protected:
     void SetUp() override {
         const auto game = load_game_program(folder.path(), find_main_file(folder.path()));
         ASSERT_TRUE(game) << game.error();
-        auto store = open_store({.address = ":memory:"});
-        ASSERT_TRUE(store) << store.error();
-        manager = std::make_shared<NetManager>(
-            GameSetup{.program = game->program, .game_dir = folder.path(), .store = std::move(*store)});
+        auto opened_store = open_store({.address = ":memory:"});
+        ASSERT_TRUE(opened_store) << opened_store.error();
+        store = std::move(*opened_store);
+        manager = std::make_shared<NetManager>(GameSetup{.program = game->program,
+                                                         .game_dir = folder.path(),
+                                                         .store = store,
+                                                         .catalog = std::make_shared<const IapConfig>()});
         state.jwt.set(std::make_shared<JwtSettings>("", "", "", true));
         state.net_manager.set(manager);
         auto opened = Listener::open(router, "127.0.0.1:0");
@@ -35,12 +40,31 @@ SUB Told(message$, kind$)
   END IF
 END SUB
 SUB Bought(product$, success, message$)
+  had$ = ""
+  IF FILEEXISTS("had") THEN had$ = LOADTEXT("had")
   EVENT CLIENT ME.SLOT "Say" (product$ + " " + success + " " + message$)
+  IF product$ <> "gems" THEN RETURN
+  DELAY UNTIL "saves"
+  SAVETEXT "had", had$ + "gems "
 END SUB
 CALL EVENT Told() AS "OnServerBroadcast"
 CALL EVENT Bought() AS "purchase"
 IF NOT ME.ISHOST THEN EVENT CLIENT ME.SLOT "Ready"
 )" + stay}});
+    /// Consumables of Ann's.
+    void sell(const std::string& transaction) {
+        EXPECT_TRUE(store->insert_undelivered({transaction, "sim_Ann", "gems", ProductKind::Consumable, ""}));
+        manager->record_purchase_for_player("sim_Ann", "gems", false);
+    }
+    bool saved(const std::string& text) {
+        return eventually([&] {
+            manager->state().queue_server_event({"saves"});
+            const auto file = store->load_file({"sim_Ann"}, "had");
+            return file && *file == text;
+        });
+    }
+
+    std::shared_ptr<ServerStore> store;
     std::shared_ptr<NetManager> manager;
     ServerState state;
     Router router{state, server_routes()};
@@ -82,6 +106,22 @@ TEST_F(Manager, tellsTheBuyersLowestSlotOfPurchases) {
     manager->kick(1);
     manager->revoke_purchase_for_player("sim_Ann", "sword", "Purchase refunded");
     EXPECT_EQ(twin.hear(), "sword 0 Purchase refunded");
+}
+
+TEST_F(Manager, handsWhatIsPaidForToAWindowThatStaysOneAfterTheOther) {
+    auto ann = std::make_unique<Player>(listener->port(), "Ann");
+    Player twin(listener->port(), "Ann");
+    ann->await("Ready"), twin.await("Ready");
+    sell("first");
+    EXPECT_EQ(ann->hear(), "gems 1 ");
+    sell("second");  // for the same window, which then closes
+    ann.reset();
+    ASSERT_TRUE(eventually([&] { return manager->find_player("sim_Ann", {}).value().slot == 2; }));
+    sell("third");
+    EXPECT_TRUE(saved("gems gems gems "));
+    EXPECT_EQ(twin.hear(), "gems 1 ");
+    EXPECT_EQ(twin.hear(), "gems 1 ");
+    EXPECT_TRUE(store->list_undelivered_for_user("sim_Ann")->empty());
 }
 
 }  // namespace

@@ -145,7 +145,8 @@ CALL List()
 
 /// A server on which players may have paid for gems.
 struct GemShop : RunningServer {
-    explicit GemShop(const std::string& main) : RunningServer(Files{{"iap.json", catalog}, {"main.bas", main}}) {}
+    explicit GemShop(const std::string& main, std::vector<std::string> options = {})
+        : RunningServer(Files{{"iap.json", catalog}, {"main.bas", main}}, std::move(options)) {}
 
     void sell(const std::string& transaction) const {
         EXPECT_TRUE(store()->insert_undelivered({transaction, "sim_Ann", "gems", ProductKind::Consumable, ""}));
@@ -199,6 +200,22 @@ CALL EVENT Bought() AS "purchase"
     EXPECT_EQ(Player(server, "Ann").hear(), "begins");
     EXPECT_EQ(Player(server, "Ann").hear(), "begins") << "after a few seconds";
     EXPECT_TRUE(server.has_delivered());
+}
+
+TEST(Consumables, keepNobodyOutOfAFullGame) {
+    GemShop server(R"(
+SUB Bought(product$, success, message$)
+  EVENT CLIENT ME.SLOT "Say" ("begins")
+  DELAY 3000
+  SAVETEXT "gems.txt", "1"
+END SUB
+CALL EVENT Bought() AS "purchase"
+)" + stay,
+                   {"-m", "2"});
+    server.sell("a");
+    EXPECT_EQ(Player(server, "Ann").hear(), "begins");
+    EXPECT_THAT(Player(server, "Ann").next(), HasSubstr("net_joined"));
+    EXPECT_EQ(server.saved("gems.txt", "sim_Ann"), "1");
 }
 
 TEST(Consumables, areSavedByTheGuidesExample) {

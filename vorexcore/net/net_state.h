@@ -85,6 +85,8 @@ public:
                                           std::chrono::milliseconds patience = {});
     /// Tells the newcomer's client all that it must know; then follows what was sent meanwhile.
     void send_join_messages(ProgramSlot slot);
+    /// The player only stays until something of theirs is saved: whoever finds the game full waits for the slot.
+    void expect_departure(ProgramSlot slot);
     /// The player starts to leave: nobody waits for them any more. False: they aren't there, or are leaving already.
     bool disconnect_player(ProgramSlot slot);
     /// Their program has ended: takes away all that was theirs and frees the slot.
@@ -94,8 +96,6 @@ public:
     std::vector<PlayerRecord> player_records() const;
     std::optional<PlayerRecord> player_identity(ProgramSlot slot) const;
     std::string player_room(ProgramSlot slot) const;
-    /// The lowest slot of that user; an empty id finds nobody.
-    std::optional<ProgramSlot> find_connected_slot(std::string_view user_id) const;
     std::size_t connected_count() const;  // without the host
     /// Whoever has left the slot since then, as they were. Whoever has it now counts only a second after that.
     std::optional<PlayerRecord> departed_player(ProgramSlot slot, std::chrono::steady_clock::time_point since) const;
@@ -183,6 +183,7 @@ private:
         std::shared_ptr<SlotQueue> queue;
         std::shared_ptr<View> view = std::make_shared<View>();
         std::set<std::string> handlers;
+        bool is_expected_to_go = false;
     };
     struct Departure {
         std::chrono::steady_clock::time_point time{};

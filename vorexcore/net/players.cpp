@@ -45,7 +45,8 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
     const auto is_settled = [&] {
         for (unsigned free = 1; free < config.max_players && !slot; ++free)
             if (!players.contains(static_cast<ProgramSlot>(free))) slot = static_cast<ProgramSlot>(free);
-        return slot || std::ranges::all_of(players, [](auto& one) { return one.second.record.connected; });
+        const auto stays = [](auto& one) { return one.second.record.connected && !one.second.is_expected_to_go; };
+        return slot || std::ranges::all_of(players, stays);
     };
     PlayerRecord record;
     {
@@ -100,6 +101,11 @@ void NetState::send_join_messages(ProgramSlot slot) {
     for (const auto& command : layers) outbox->put_join_message(encode_graphics_frame(command));
     for (auto& shader : shaders_worn) outbox->put_join_message(std::move(shader));
     outbox->release();
+}
+
+void NetState::expect_departure(ProgramSlot slot) {
+    std::unique_lock hold(lock);
+    if (const auto player = players.find(slot); player != players.end()) player->second.is_expected_to_go = true;
 }
 
 bool NetState::disconnect_player(ProgramSlot slot) {
@@ -161,14 +167,6 @@ std::string NetState::player_room(ProgramSlot slot) const {
     std::shared_lock hold(lock);
     const Player* player = find(slot);
     return player ? player->record.room : "";
-}
-
-std::optional<ProgramSlot> NetState::find_connected_slot(std::string_view user_id) const {
-    if (user_id.empty()) return {};
-    std::shared_lock hold(lock);
-    for (const auto& [slot, player] : players)
-        if (player.record.connected && player.record.user_id == user_id) return slot;
-    return {};
 }
 
 std::size_t NetState::connected_count() const {

@@ -22,9 +22,10 @@ struct PlayerRecord;
 class Delivery {
 public:
     virtual ~Delivery() = default;
-    /// Asked right before a handler runs. False: another one has it, or has had it.
-    virtual bool begin() = 0;
-    /// Told after it, and whether it has run to its end.
+    /// Waits until no handler of the player's has another one in hand, whichever of their programs that runs in, and
+    /// gives the turn: to be held until the handler has ended. None: one has had it already, or a stop came first.
+    virtual std::shared_ptr<void> begin(const std::stop_token& stop) = 0;
+    /// Told after the handler, and whether it has run to its end.
     virtual void end(bool is_handled) = 0;
 };
 

@@ -1,20 +1,24 @@
 #include "vorexcore/slots/deliveries.h"
 
+#include "vorexchannel/wait.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
 
 class Deliveries::Item final : public Delivery {
 public:
-    Item(std::shared_ptr<Deliveries> deliveries, std::string transaction_id)
-        : deliveries(std::move(deliveries)), transaction_id(std::move(transaction_id)) {}
+    Item(std::shared_ptr<Deliveries> deliveries, const PendingCheckout& sale)
+        : deliveries(std::move(deliveries)), transaction_id(sale.transaction_id), user_id(sale.user_id) {}
 
-    bool begin() override { return deliveries->begin(transaction_id); }
+    std::shared_ptr<void> begin(const std::stop_token& stop) override {
+        auto turn = deliveries->take_turn(user_id, stop);
+        return turn && deliveries->is_waiting(transaction_id) ? turn : nullptr;
+    }
     void end(bool is_handled) override { deliveries->end(transaction_id, is_handled); }
 
 private:
     const std::shared_ptr<Deliveries> deliveries;
-    const std::string transaction_id;
+    const std::string transaction_id, user_id;
 };
 
 Result<std::vector<SlotEvent>> Deliveries::events_for(std::string_view user_id) {
@@ -22,39 +26,46 @@ Result<std::vector<SlotEvent>> Deliveries::events_for(std::string_view user_id) 
     for (const PendingCheckout& sale : TRY(store->list_undelivered_for_user(user_id)))
         events.push_back({.name = "purchase",
                           .arguments = {sale.product_id, true, ""},
-                          .delivery = std::make_shared<Item>(shared_from_this(), sale.transaction_id)});
+                          .delivery = std::make_shared<Item>(shared_from_this(), sale)});
     return events;
 }
 
-bool Deliveries::begin(const std::string& transaction_id) {
-    {
-        std::lock_guard hold(lock);
-        if (!in_hand.insert(transaction_id).second) return false;
-    }
-    const auto waits = store->is_undelivered(transaction_id);
+std::shared_ptr<void> Deliveries::take_turn(const std::string& user_id, const std::stop_token& stop) {
+    const bool is_free = channel_blocking([&] {
+        std::unique_lock hold(lock);
+        return turn_ended.wait(hold, stop, [&] { return !users.contains(user_id); }) && users.insert(user_id).second;
+    });
+    if (!is_free) return nullptr;
+    return {this, [own = shared_from_this(), user_id](void*) {
+                {
+                    std::lock_guard hold(own->lock);
+                    own->users.erase(user_id);
+                }
+                own->turn_ended.notify_all();
+            }};
+}
+
+bool Deliveries::is_waiting(const std::string& transaction_id) {
+    const auto waits = channel_blocking([&] { return store->is_undelivered(transaction_id); });
     if (!waits)
         warn("[NetManager] WARNING: the purchase of transaction {} waits for its buyer's next visit: {}",
              transaction_id, waits.error());
-    if (waits && *waits) return true;
     std::lock_guard hold(lock);
-    in_hand.erase(transaction_id);
-    return false;
+    return waits && *waits && !handled.contains(transaction_id);
 }
 
 void Deliveries::end(const std::string& transaction_id, bool is_handled) {
-    if (is_handled) {
-        // One that can't be taken off the list stays in hand, so that it doesn't come again before a restart.
-        if (const auto taken = store->take_undelivered(transaction_id); !taken)
-            return warn("[NetManager] WARNING: the purchase of transaction {} may be handed over again: {}",
-                        transaction_id, taken.error());
-    } else {
-        warn(
+    if (!is_handled)
+        return warn(
             "[NetManager] WARNING: a \"purchase\" handler did not reach its end; transaction {} waits for the buyer's "
             "next visit",
             transaction_id);
-    }
+    const auto taken = store->take_undelivered(transaction_id);
+    if (taken) return;
+    warn("[NetManager] WARNING: the purchase of transaction {} may be handed over again after a restart: {}",
+         transaction_id, taken.error());
     std::lock_guard hold(lock);
-    in_hand.erase(transaction_id);
+    handled.insert(transaction_id);
 }
 
 }  // namespace vorex

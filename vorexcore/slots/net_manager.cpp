@@ -34,6 +34,14 @@ public:
             if (!seat.is_empty) all.push_back(seat.player);
         return all;
     }
+    /// All of that user who aren't leaving, in the order of their slots. An empty id finds nobody.
+    std::vector<std::shared_ptr<PlayerSlot>> players_of(std::string_view user_id) const {
+        std::vector<std::shared_ptr<PlayerSlot>> all = players();
+        std::erase_if(
+            all, [&](const auto& one) { return user_id.empty() || one->user_id != user_id || one->ending_since(); });
+        std::ranges::sort(all, {}, &PlayerSlot::slot);
+        return all;
+    }
     std::shared_ptr<PlayerSlot> player(ProgramSlot slot) const {
         for (const auto& one : players())
             if (one->slot() == slot) return one;
@@ -56,6 +64,7 @@ private:
 
     void run_host();
     void wait_for_saves(const PlayerSlot& newcomer);
+    void hand_on(const PlayerSlot& leaver) const;
     void run_player(Seat& seat);
     void end_game();
     void keep(const std::stop_token& stop);
@@ -115,7 +124,8 @@ void NetManager::Slots::stop() {
 
 std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& identity,
                                                      const std::shared_ptr<Outbox>& outbox) {
-    constexpr auto patience = 2s;  // a page that is reloaded comes back before its old program has ended
+    // A page that is reloaded comes back before its old program has ended, which a purchase can put off for 5 s.
+    constexpr auto patience = 7s;
     NetState& state = *game.state;
     game.farewells.wait();
     const auto slot = state.add_player(identity, outbox, patience);
@@ -154,12 +164,20 @@ void NetManager::Slots::wait_for_saves(const PlayerSlot& newcomer) {
     emptied.wait(hold, newcomer.stopped(), [&] { return std::ranges::none_of(seats, is_saving); });
 }
 
+/// What a player has bought, and this program didn't get to, is for the one in their other window.
+void NetManager::Slots::hand_on(const PlayerSlot& leaver) const {
+    if (!game.setup.catalog) return;
+    for (const auto& other : players_of(leaver.user_id))
+        if (other->hand_over_consumables(*game.deliveries)) return;
+}
+
 void NetManager::Slots::run_player(Seat& seat) {
     const ProgramSlot slot = seat.player->slot();
     try {
         wait_for_saves(*seat.player);
         seat.player->play(game);
         say("[VorexNet] Player {} program finished", slot);
+        hand_on(*seat.player);
     } catch (const std::exception&) {  // no memory is left even to say good-bye
         seat.player->outbox->close(websocket::internal_error);
     }
@@ -203,15 +221,14 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
 
 void NetManager::Slots::tell_buyer(std::string_view operation, std::string_view row, std::string_view user_id,
                                    std::string_view product_id, const std::function<bool(PlayerSlot&)>& tell) const {
-    const auto slot = game.state->find_connected_slot(user_id);
-    if (!slot)
-        return warn(
-            "[NetManager] {}: no live slot for user_id={} (product={}). DB row is {}; in-memory hydration "
-            "will catch up on the player's next join.",
-            operation, log_text(user_id), log_text(product_id), row);
-    const auto buyer = player(*slot);
-    if (!buyer || !tell(*buyer))
-        warn("[NetManager] {}: slot {} has no ctx (race during disconnect? skipping)", operation, *slot);
+    for (const auto& buyer : players_of(user_id)) {
+        if (tell(*buyer)) return;
+        warn("[NetManager] {}: slot {} has no ctx (race during disconnect? skipping)", operation, buyer->slot());
+    }
+    warn(
+        "[NetManager] {}: no live slot for user_id={} (product={}). DB row is {}; in-memory hydration will catch up on "
+        "the player's next join.",
+        operation, log_text(user_id), log_text(product_id), row);
 }
 
 // ---- what the server asks for ----
@@ -256,9 +273,8 @@ void NetManager::stop_player_programs() {
 
 std::optional<PlayerRecord> NetManager::find_player(std::string_view user_id,
                                                     std::optional<std::chrono::milliseconds> longest) const {
-    for (const auto& player : slots->players())
-        if (!user_id.empty() && player->user_id == user_id && !player->ending_since() &&
-            (!longest || PlayerSlot::Clock::now() - player->since <= *longest))
+    for (const auto& player : slots->players_of(user_id))
+        if (!longest || PlayerSlot::Clock::now() - player->since <= *longest)
             return state().player_identity(player->slot());
     return std::nullopt;
 }

@@ -100,7 +100,10 @@ bool PlayerSlot::end(Reason reason) {
         outbox->close(websocket::normal);
     }
     // Until a handler that puts off the program's end has finished, it finds its player here.
-    if (program->killed()) state->disconnect_player(number);
+    if (program->killed())
+        state->disconnect_player(number);
+    else
+        state->expect_departure(number);
     return true;
 }
 

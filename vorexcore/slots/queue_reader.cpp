@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <deque>
 #include <map>
 #include <memory>
-#include <mutex>
 
+#include "vorexchannel/queue.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/net/game_events.h"
@@ -41,12 +40,26 @@ struct IsFinite {
     bool operator()(const SignalCoordsProto& list) const { return std::ranges::all_of(list.coords, *this); }
 };
 
-/// Deliveries of a program come one after the other: two handlers at once could both add to what was saved before them.
-struct DeliveryLine {
-    std::mutex lock;
-    bool is_busy = false;
-    std::deque<SlotEvent> waiting;
-};
+/// Runs the handlers of what was delivered, one after the other, until the program ends.
+void hand_over(ExecContext& context, Queue<SlotEvent>& deliveries) {
+    Program& program = context.program;
+    while (auto event = deliveries.receive(program.stop)) {
+        const std::shared_ptr<void> turn = event->delivery->begin(program.stop);
+        // The handler may save what was delivered at any moment, so the program doesn't end before it.
+        const std::shared_ptr<void> unfinished = turn ? program.put_off_end() : nullptr;
+        if (!unfinished) continue;
+        const auto over = std::make_shared<Queue<bool>>();
+        const auto end = [turn, unfinished, over, delivery = event->delivery](bool* is_handled) {
+            const std::unique_ptr<bool> own(is_handled);
+            try {
+                delivery->end(*is_handled);
+            } catch (const std::exception& fault) { warn("[NetManager] WARNING: {}", fault.what()); }
+            over->close();
+        };
+        fire_event(context, event->name, std::move(event->arguments), std::shared_ptr<bool>(new bool(false), end));
+        (void)over->receive(program.stop);
+    }
+}
 
 class QueueReader {
 public:
@@ -67,12 +80,12 @@ private:
     bool decode_arguments(SlotEvent& event);
     bool may_be_fired(const SlotEvent& event, const std::string& name);
     void fire(SlotEvent event);
-    void deliver(const std::string& name, SlotEvent event);
+    void deliver(SlotEvent event);
 
     ExecContext& context;
     Program& program;
     const std::shared_ptr<SlotQueue> queue;
-    const std::shared_ptr<DeliveryLine> line = std::make_shared<DeliveryLine>();
+    std::shared_ptr<Queue<SlotEvent>> deliveries;             // none until one has come
     std::map<std::uint8_t, LogLimit> not_finite, miscounted;  // by client
 };
 
@@ -163,34 +176,18 @@ void QueueReader::fire(SlotEvent event) {
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
     if (!program.events->is_expected(name) || !decode_arguments(event) || !may_be_fired(event, name)) return;
-    if (event.delivery) return deliver(name, std::move(event));
+    if (event.delivery) return deliver(std::move(event));
     fire_event(context, name, std::move(event.arguments), finished,
                event.client == program.slot ? std::nullopt : event.client);
 }
 
-/// Its handler may save what was delivered at any moment, so the program doesn't end before it.
-void QueueReader::deliver(const std::string& name, SlotEvent event) {
-    {
-        std::lock_guard hold(line->lock);
-        if (line->is_busy) return line->waiting.push_back(std::move(event));
-        line->is_busy = true;
+void QueueReader::deliver(SlotEvent event) {
+    if (!deliveries) {
+        deliveries = std::make_shared<Queue<SlotEvent>>();
+        program.services->start("deliveries", ExecContext::make(program, &context, "deliveries"),
+                                [all = deliveries](ExecContext& own, const std::stop_token&) { hand_over(own, *all); });
     }
-    const std::shared_ptr<void> turn(nullptr, [line = line, queue = queue](void*) {
-        std::lock_guard hold(line->lock);
-        line->is_busy = false;
-        if (line->waiting.empty()) return;
-        queue->push(std::move(line->waiting.front()));
-        line->waiting.pop_front();
-    });
-    const std::shared_ptr<void> unfinished = program.put_off_end();
-    if (!unfinished || !event.delivery->begin()) return;
-    const auto end = [turn, unfinished, delivery = event.delivery](bool* is_handled) {
-        const std::unique_ptr<bool> own(is_handled);
-        try {
-            delivery->end(*is_handled);
-        } catch (const std::exception& fault) { warn("[NetManager] WARNING: {}", fault.what()); }
-    };
-    fire_event(context, name, std::move(event.arguments), std::shared_ptr<bool>(new bool(false), end));
+    deliveries->send(std::move(event));
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 // Purchases through Stripe, which a stand-in plays. Stripe's own package says what a request and a signature look like.
 "use strict";
 const assert = require("node:assert/strict");
+const fs = require("node:fs");
+const path = require("node:path");
 const test = require("node:test");
 const {until} = require("../server");
-const {Buyer, Player, StandIn, logged, secretKey} = require("../shop");
+const {Buyer, Player, StandIn, catalog, logged, secretKey} = require("../shop");
 
 async function openShop(t, options) {
     const stripe = await StandIn.start(t), server = await stripe.serve(t, options);
@@ -160,6 +162,23 @@ test("a connection waits for its newest 16 checkouts, and older ones count all t
     assert.equal(await ann.ask("logout"), "logout | 1");
     await stripe.deliver(stripe.paid("cs_2"));
     assert.equal(await ann.next(), "purchase | gems | 1");
+});
+
+test("the guide's game loses no gems of a buyer who plays in two windows", async t => {
+    const guide = fs.readFileSync(path.join(__dirname, "../../../docs/selling.md"), "utf8");
+    const tells = 'IF NOT ME.ISHOST THEN EVENT CLIENT ME.SLOT "Say" ("<<" + gems + ">>")\n  DELAY 50';
+    const main = /```basic\n([^]*?)```/.exec(guide)[1].replace("DELAY 1000", tells);
+    assert.ok(main.includes(tells));
+    const stripe = await StandIn.start(t), server = await stripe.serve(t, [], {"main.bas": main, "iap.json": catalog});
+    const windows = [await Player.connect(server, "name=Ann"), await Player.connect(server, "name=Ann")];
+    const ann = await Buyer.connect(server, "name=Ann");
+    for (const [index, gems] of ["100", "200"].entries()) {
+        await stripe.deliver(stripe.paid(await ann.checkout("gems")));
+        assert.equal(await ann.next(), "purchase | gems | 1");
+        await until(async () => await windows[index].next() === gems);
+        windows[index].socket.close();
+        await logged(server, `Player slot ${index + 1} disconnected`);
+    }
 });
 
 test("64 commands wait for a slow Stripe in their order, more close the connection, and the server can stop", async t => {
