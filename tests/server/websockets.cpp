@@ -70,6 +70,13 @@ Response faulty_afterwards(ServerState&, const Request&) {
     return {.afterwards = [] { throw std::runtime_error("a fault of our own"); }};
 }
 
+Queue<bool> permits;
+
+/// Holds up the thread for HTTP, as a flood of requests does.
+Response hold_up(ServerState&, const Request&) {
+    return {.afterwards = [] { permits.receive({}); }};
+}
+
 std::promise<std::string> browsers_verdict;
 
 Response verdict(ServerState&, const Request& request) {
@@ -81,6 +88,7 @@ constexpr Route routes[] = {{"GET", "/echo", Access::none, talk<Echo>},
                             {"GET", "/faulty", Access::none, talk<Faulty>},
                             {"GET", "/faulty-afterwards", Access::none, faulty_afterwards},
                             {"GET", "/refused", Access::none, refused},
+                            {"GET", "/hold-up", Access::none, hold_up},
                             {"POST", "/verdict", Access::none, verdict}};
 
 TEST(WebSockets, speakWithAnIndependentClient) {
@@ -161,6 +169,16 @@ TEST(WebSockets, ofOthersGoOnWhileOneUnpacksMegabytes) {
     for (int i = 0; i < messages; ++i) flood.frame(0xC2, packed);
     for (int i = 0; i < 10; ++i) EXPECT_EQ(other.frame(0x81, "hi").read(4), "\x81\x02hi");
     EXPECT_LT(server.state.traffic->recv_total, messages * packed.size()) << "they had to wait for all of them";
+}
+
+TEST(WebSockets, goOnWhateverElseIsAskedFor) {
+    const TestServer server(routes);
+    Client player(server), stranger(server);
+    player.upgrade("/echo");
+    stranger.send("GET /hold-up HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n").read_until("\r\n\r\n");
+    EXPECT_EQ(player.frame(0x81, "hi").read(4), "\x81\x02hi");
+    permits.send(true);
+    EXPECT_EQ(stranger.read_all(), "");
 }
 
 TEST(WebSockets, thatMeetAFaultOfOursEndAlone) {

@@ -79,7 +79,7 @@ struct Response {
     Headers headers;
     std::shared_ptr<const OpenFile> file;  // sent in place of the body
     std::shared_ptr<Upgrade> upgrade;      // the connection goes on as a WebSocket
-    std::function<void()> afterwards;      // runs on the network thread once it is written, or the client has gone
+    std::function<void()> afterwards;      // runs once it is written, or the client has gone; mustn't wait
     /// In place of all the above, for a handler that answers later without holding a thread. It gets the means to do
     /// so at once; the request is gone afterwards.
     std::function<void(Reply)> later;

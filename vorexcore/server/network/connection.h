@@ -1,11 +1,12 @@
-// The network thread and its connections, whatever is spoken on them. All of it is for that thread alone, unless it
-// says otherwise.
+// Threads that move bytes, and their connections, whatever is spoken on them. Each belongs to its thread alone, unless
+// it says otherwise.
 #pragma once
 #include <array>
 #include <atomic>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
+#include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
@@ -15,6 +16,7 @@
 #include <chrono>
 #include <cstdio>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -43,7 +45,7 @@ constexpr std::size_t chunk_size = 65536;
 /// A connection ends by itself when its coroutine does; what went wrong there concerns nobody else.
 constexpr auto quietly = [](const std::exception_ptr&, auto&&...) {};
 
-/// The way from other threads to the network thread, for as long as there is one.
+/// The way from other threads to one of these, for as long as there is one.
 class Mailbox {
 public:
     explicit Mailbox(asio::io_context& context) : context(&context) {}
@@ -102,15 +104,22 @@ private:
 
 struct Connection;
 
-/// What all connections share.
+/// A thread that never waits, what all its connections share, and a pool for what may wait.
 struct Network {
     Network(const Router& router, Clock::duration patience) : router(router), patience(patience) {}
     ~Network() { mailbox->close(); }
 
-    /// Runs the work on a pool, with a function through which it gives its value, then or later. Comes back as soon as
-    /// it has, or with nothing if it never will. (`co_spawn` would let the value wait behind the pool's whole queue.)
+    void start();
+    /// From any thread: connections take their leave, and whoever takes longer than that is cut off.
+    void stop(Clock::duration patience);
+    void join(Clock::time_point limit);
+    bool is_stopping() const { return end_by != Clock::time_point::max(); }
+
+    /// Runs the work on the pool, with a function through which it gives its value, then or later. Comes back as soon
+    /// as it has, or with nothing if it never will. (`co_spawn` would let the value wait behind the pool's whole
+    /// queue.)
     template <class Value, class Work>
-    awaitable<std::optional<Value>> delivered(asio::thread_pool& pool, Work& work) {
+    awaitable<std::optional<Value>> delivered(Work& work) {
         const auto awaited = std::make_shared<Awaited<Value>>(context);
         asio::post(pool, [&work, delivery = std::make_shared<Delivery<Value>>(mailbox, awaited)] {
             try {
@@ -123,18 +132,22 @@ struct Network {
         co_return std::move(awaited->value);
     }
 
-    bool is_stopping() const { return end_by != Clock::time_point::max(); }
-
     const Router& router;
     const Clock::duration patience;  // with a client who sends or reads slowly
     std::set<Connection*> connections;
+    std::atomic<std::size_t> count = 0;                   // of them, for any thread
     Clock::time_point end_by = Clock::time_point::max();  // set when the server stops
     std::array<char, chunk_size> scratch;                 // for what is read and used at once
     asio::io_context context{1};
     const std::shared_ptr<Mailbox> mailbox = std::make_shared<Mailbox>(context);
-    // Joined before the coroutines go that their work refers to. Players may wait for a slot, others shouldn't for
-    // them.
-    asio::thread_pool handlers{4}, doors{4};
+
+private:
+    void run();
+    void take_leave(Clock::duration patience);
+
+    asio::executor_work_guard<asio::io_context::executor_type> going_on{context.get_executor()};
+    asio::thread_pool pool{4};  // joined before the coroutines go that its work refers to
+    std::future<void> thread;
 };
 
 struct Connection : std::enable_shared_from_this<Connection> {

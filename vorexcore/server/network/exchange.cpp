@@ -18,7 +18,7 @@ bool take_target(Request& request, std::string_view target) {
 awaitable<Response> answer(Network& network, Request& request) {
     Request whole = std::exchange(request, {.method = request.method});
     auto work = [&](const Reply& reply) { network.router.answer(std::move(whole), reply); };
-    auto response = co_await network.delivered<Response>(network.handlers, work);
+    auto response = co_await network.delivered<Response>(work);
     if (!response) response.emplace().status = 500;
     co_return std::move(*response);
 }
@@ -47,7 +47,7 @@ std::uint64_t size_of_body(const Response& response) {
 
 awaitable<std::size_t> read_piece(Network& network, const OpenFile& file, std::span<char> to, std::uint64_t from) {
     auto read = [&](const auto& give) { give(file.read(to.data(), to.size(), from)); };
-    const auto got = co_await network.delivered<std::size_t>(network.handlers, read);
+    const auto got = co_await network.delivered<std::size_t>(read);
     co_return got.value_or(0);
 }
 

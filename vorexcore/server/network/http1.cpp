@@ -148,7 +148,7 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
         if (refuse_download(*connection, response)) more = false;
         if (response.upgrade) {
             std::string rest(static_cast<const char*>(buffer.data().data()), buffer.size());
-            co_return web_sockets.open(std::move(connection), std::move(response.upgrade), std::move(rest));
+            co_return web_sockets.open(socket, std::move(response.upgrade), std::move(rest));
         }
         complete(network, response);
         const bool is_sent = co_await send(*connection, request, response, more);

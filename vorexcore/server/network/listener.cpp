@@ -1,7 +1,6 @@
 #include "vorexcore/server/network/listener.h"
 
-#include <future>
-#include <thread>
+#include <utility>
 
 #include "vorexcore/server/network/http1.h"
 #include "vorexcore/server/network/http2.h"
@@ -14,27 +13,29 @@ using namespace network;
 constexpr std::size_t first_read = 2048;  // most requests are smaller
 
 struct Listener::Impl {
-    Network network;
-    WebSockets web_sockets{network};
-    tcp::acceptor acceptor{network.context};
-    std::thread thread;
-    std::promise<void> finished;
+    Network players, strangers;
+    WebSockets web_sockets{players};
+    tcp::acceptor acceptor{strangers.context};
+    bool is_open = false;
 
-    Impl(const Router& router, Clock::duration patience) : network(router, patience) {}
+    Impl(const Router& router, Clock::duration patience) : players(router, patience), strangers(router, patience) {}
 
-    /// What throws takes its own connection along, and no other.
-    void run() {
-        while (!network.context.stopped()) {
-            try {
-                network.context.run();
-            } catch (const std::exception& fault) {
-                std::fprintf(stderr, "[HTTP] A connection failed: %s\n", fault.what());  // needs no memory
-            }
-        }
+    void start() {
+        asio::co_spawn(strangers.context, accept(), quietly);
+        players.start(), strangers.start();
+        is_open = true;
+    }
+
+    void stop(std::chrono::milliseconds patience) {
+        if (!std::exchange(is_open, false)) return;
+        asio::post(strangers.context, [this] { acceptor.close(); });
+        players.stop(patience), strangers.stop(patience);
+        const auto limit = Clock::now() + patience + 100ms;
+        players.join(limit), strangers.join(limit);
     }
 
     awaitable<void> accept() {
-        asio::steady_timer pause(network.context);
+        asio::steady_timer pause(strangers.context);
         while (acceptor.is_open()) {
             if (has_descriptors(acceptor.native_handle(), spared_by_connections)) {
                 auto [error, socket] = co_await acceptor.async_accept(as_result);
@@ -47,7 +48,7 @@ struct Listener::Impl {
     }
 
     bool welcome(tcp::socket socket) try {
-        asio::co_spawn(network.context, serve(std::make_shared<Connection>(std::move(socket), network)), quietly);
+        asio::co_spawn(strangers.context, serve(std::make_shared<Connection>(std::move(socket), strangers)), quietly);
         return true;
     } catch (const std::bad_alloc&) { return false; }
 
@@ -55,7 +56,7 @@ struct Listener::Impl {
     awaitable<void> serve(ConnectionPtr connection) {
         boost::beast::flat_buffer buffer(chunk_size);
         std::string_view start;
-        connection->end_after(network.patience);
+        connection->end_after(strangers.patience);
         do {
             auto [error, size] = co_await connection->socket.async_read_some(buffer.prepare(first_read), as_result);
             if (error) co_return;
@@ -66,19 +67,6 @@ struct Listener::Impl {
             co_await speak_http2(std::move(connection), start);
         else
             co_await speak_http1(std::move(connection), std::move(buffer), web_sockets);
-    }
-
-    void stop(std::chrono::milliseconds patience) {
-        if (network.is_stopping()) return;
-        acceptor.close();
-        network.end_by = Clock::now() + patience;
-        for (auto* connection : network.connections) {
-            if (connection->when_stopping) connection->when_stopping();
-            if (connection->idle)
-                connection->abort();
-            else
-                connection->end_after(patience);
-        }
     }
 };
 
@@ -95,11 +83,7 @@ Result<std::unique_ptr<Listener>> Listener::open(const Router& router, std::stri
     raise_descriptor_limit();
     auto impl = std::make_unique<Impl>(router, patience);
     TRY(listen_at(impl->acceptor, address));
-    asio::co_spawn(impl->network.context, impl->accept(), quietly);
-    impl->thread = std::thread([impl = impl.get()] {
-        impl->run();
-        impl->finished.set_value();
-    });
+    impl->start();
     return std::unique_ptr<Listener>(new Listener(std::move(impl)));
 }
 
@@ -108,14 +92,7 @@ std::uint16_t Listener::port() const {
     return impl->acceptor.local_endpoint(ignored).port();
 }
 
-void Listener::stop(std::chrono::milliseconds patience) {
-    if (!impl->thread.joinable()) return;
-    asio::post(impl->network.context, [impl = impl.get(), patience] { impl->stop(patience); });
-    // A handler that hangs mustn't hold up the rest.
-    if (impl->finished.get_future().wait_for(patience + 100ms) == std::future_status::timeout)
-        impl->network.context.stop();
-    impl->thread.join();
-}
+void Listener::stop(std::chrono::milliseconds patience) { impl->stop(patience); }
 
 Listener::~Listener() { stop(); }
 

@@ -1,5 +1,7 @@
 #include "vorexcore/server/network/web_sockets.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <boost/asio/write.hpp>
 #include <mutex>
@@ -140,8 +142,7 @@ awaitable<std::shared_ptr<Conversation>> WebSocket::open(const Upgrade& upgrade)
             outbox->close(websocket::internal_error);
         }
     };
-    auto& network = connection->network;
-    const auto conversation = co_await network.delivered<std::shared_ptr<Conversation>>(network.doors, work);
+    const auto conversation = co_await connection->network.delivered<std::shared_ptr<Conversation>>(work);
     co_return conversation.value_or(nullptr);
 }
 
@@ -264,10 +265,22 @@ WebSockets::WebSockets(Network& network)
 
 WebSockets::~WebSockets() { senders->close(); }
 
-void WebSockets::open(ConnectionPtr connection, std::shared_ptr<Upgrade> upgrade, std::string rest) {
+void WebSockets::open(tcp::socket& from, std::shared_ptr<Upgrade> upgrade, std::string rest) {
+    tcp::socket socket(network.context);
+    error_code error;
+    const auto protocol = from.local_endpoint(error).protocol();
+    const int descriptor = from.release(error);
+    if (!error) socket.assign(protocol, descriptor, error);
+    if (error) ::close(descriptor);
+    asio::post(network.context, [=, this, socket = std::move(socket)]() mutable {
+        begin(std::make_shared<Connection>(std::move(socket), network), std::move(upgrade), std::move(rest));
+    });
+}
+
+void WebSockets::begin(ConnectionPtr connection, std::shared_ptr<Upgrade> upgrade, std::string rest) {
+    connection->idle = false;
     const auto socket = std::make_shared<WebSocket>(std::move(connection), upgrade->traffic);
     auto wake = [senders = senders, weak = std::weak_ptr(socket)] { senders->add(weak); };
-    // A coroutine of its own: the caller's holds buffers that an open WebSocket has no use for.
     asio::co_spawn(network.context, socket->talk(std::move(upgrade), std::move(wake), std::move(rest)),
                    [socket](const std::exception_ptr&) {});
 }
