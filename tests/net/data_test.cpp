@@ -24,7 +24,7 @@ TEST(Data, reachesEveryClientWhenItChanges) {
 }
 
 TEST(Data, goesOutOnlySoOftenAndEndsWithTheLastValue) {
-    Party party("", {"FOR i = 1 TO 1000\nPLAYERS(1).score = i\nNEXT"}, 2);
+    Party party("", {"FOR i = 1 TO 1000\nPLAYERS(1).score = i\nNEXT"}, "TICK RATE 2");
     party.join("Ann");
     party.heard(1);
     const auto start = std::chrono::steady_clock::now();
@@ -42,7 +42,7 @@ TEST(Data, goesOutBeforeAnEventThatSpeaksOfIt) {
 }
 
 TEST(Data, waitsForAllButThoseWhoGetAnEvent) {
-    Party party("", {}, 1);
+    Party party("", {}, "TICK RATE 1");
     party.join("Ann"), party.join("Bob");
     party.heard(1), party.heard(2);
     const auto start = std::chrono::steady_clock::now();
@@ -59,7 +59,7 @@ TEST(Data, waitsForAllButThoseWhoGetAnEvent) {
 }
 
 TEST(Data, thatWaitsHasWhoeverComesMeanwhile) {
-    Party party("", {}, 1);
+    Party party("", {}, "TICK RATE 1");
     party.join("Ann"), party.join("Bob");
     party.heard(2);
     const auto start = std::chrono::steady_clock::now();

@@ -96,10 +96,11 @@ std::string Listening::until(std::string_view last) {
     }
 }
 
-Party::Party(const std::string& common, const std::vector<std::string>& steps, int tick_rate) {
+Party::Party(const std::string& common, const std::vector<std::string>& steps, const std::string& settings) {
     {
         std::ofstream main(folder / "main.bas");
-        main << "VOREXNET\nTICK RATE " << tick_rate << "\nPLAYER DATA\nscore AS INTEGER\nEND PLAYER DATA\n"
+        main << "VOREXNET\n"
+             << settings << "\nPLAYER DATA\nscore AS INTEGER\nEND PLAYER DATA\n"
              << "HOST DATA\nmode$ AS STRING\nboard AS INTEGER\nEND HOST DATA\nEND VOREXNET\n"
              << common << "\n";
         for (std::size_t i = 0; i < steps.size(); ++i)
@@ -130,6 +131,12 @@ int Party::join(const std::string& name) {
     clients.emplace(slot, std::move(newcomer));
     await_program({name});
     return slot;
+}
+
+void Party::leave(int slot) {
+    clients.at(slot).player->left();
+    clients.erase(slot);
+    eventually([&] { return !state().player_identity(ProgramSlot(slot)); });
 }
 
 std::string Party::heard(int slot) {

@@ -38,11 +38,14 @@ private:
 class Party {
 public:
     /// All programs run `common`, then wait for events. The `steps` are SUBs that `run` lets one of them call.
-    explicit Party(const std::string& common, const std::vector<std::string>& steps = {}, int tick_rate = 20);
+    explicit Party(const std::string& common, const std::vector<std::string>& steps = {},
+                   const std::string& settings = "TICK RATE 20");
     ~Party();
 
     /// Under a name that nobody had before. Answers the slot.
     int join(const std::string& name);
+    /// Returns when the slot is free again.
+    void leave(int slot);
     Listening& client(int slot) { return clients.at(slot); }
     /// What the client has been sent by now, shared data that was still waiting included.
     std::string heard(int slot);

@@ -1,0 +1,190 @@
+#include "screen.h"
+
+#include <fmt/format.h>
+
+#include "party.h"
+#include "vorexcore/value/letters.h"
+#include "vorexrecord/json.h"
+
+namespace vorex {
+
+using C = GfxCommand;
+
+void Screen::read() {
+    for (;;) {
+        const Outbox::Batch batch = outbox->take();
+        if (batch.bytes().empty()) return;
+        for (std::string_view bytes = batch.bytes(); !bytes.empty();)
+            if (const auto message = take_message(bytes); message.graphics) show(*message.graphics);
+    }
+}
+
+void Screen::show(const GfxCommand& command) {
+    const auto& value = command.value;
+    if (const auto* batch = value.get_if<C::Batch>()) {
+        for (const auto& inner : batch->commands) show(inner);
+    } else if (const auto* image = value.get_if<C::CreateTexture>()) {
+        images[upper_case(image->name)] = {float(image->width), float(image->height)};
+    } else if (const auto* freed = value.get_if<C::FreeTexture>()) {
+        images.erase(upper_case(freed->name));
+        std::erase_if(sprites, [&](const auto& s) { return upper_case(s.second.texture) == upper_case(freed->name); });
+    } else if (!show_sprite(command)) {
+        show_layer(command);
+    }
+}
+
+// ---- sprites ----
+
+template <class Message>
+void Screen::take_look(Sprite& sprite, const Message& from) {
+    const auto take = [](auto& member, const auto& given) {
+        if (given) member = *given;
+    };
+    if (from.scale) sprite.size.reset();
+    if (from.scale_to) sprite.size = from.scale_to;
+    sprite.x = from.x, sprite.y = from.y;
+    take(sprite.frame, from.frame), take(sprite.alpha, from.alpha), take(sprite.scale, from.scale);
+    take(sprite.rotate_origin, from.rotate_origin), take(sprite.layer, from.layer);
+    take(sprite.elevation, from.elevation), take(sprite.origin, from.origin);
+}
+
+bool Screen::show_sprite(const GfxCommand& command) {
+    const auto& value = command.value;
+    const auto known = [&](SpriteId id) {
+        const auto found = sprites.find(id);
+        return found == sprites.end() ? nullptr : &found->second;
+    };
+    if (const auto* enabled = value.get_if<C::EnableSprite>()) {
+        sprites.try_emplace(enabled->id);
+    } else if (const auto* disabled = value.get_if<C::DisableSprite>()) {
+        sprites.erase(disabled->id);
+    } else if (const auto* set = value.get_if<C::SetSprite>()) {
+        Sprite& sprite = sprites[set->id];
+        take_look(sprite, *set);
+        sprite.texture = set->texture;
+        sprite.flip_x = set->flip_x, sprite.flip_y = set->flip_y, sprite.visible = set->visible;
+        sprite.rotation = set->rotate.value_or(sprite.rotation);
+        sprite.z_order = set->z_order.value_or(sprite.z_order);
+        sprite.bbox = set->bbox.value_or(sprite.bbox);
+    } else if (const auto* update = value.get_if<C::SpriteStateUpdate>()) {
+        for (const GfxSpriteUpdate& one : update->updates)
+            if (Sprite* sprite = known(one.id)) {
+                take_look(*sprite, one);
+                sprite->texture = one.texture.value_or(sprite->texture);
+                sprite->rotation = one.rotation.value_or(sprite->rotation);
+                sprite->flip_x = one.flip_x.value_or(sprite->flip_x);
+                sprite->flip_y = one.flip_y.value_or(sprite->flip_y);
+                sprite->visible = one.visible.value_or(sprite->visible);
+            }
+    } else if (const auto* move = value.get_if<C::MoveSprite>()) {
+        if (Sprite* sprite = known(move->id)) sprite->x = move->x, sprite->y = move->y;
+    } else if (const auto* shown = value.get_if<C::ShowSprite>()) {
+        if (Sprite* sprite = known(shown->id)) sprite->visible = true;
+    } else if (const auto* hidden = value.get_if<C::HideSprite>()) {
+        if (Sprite* sprite = known(hidden->id)) sprite->visible = false;
+    } else if (const auto* faded = value.get_if<C::SetSpriteAlpha>()) {
+        if (Sprite* sprite = known(faded->id)) sprite->alpha = faded->alpha;
+    } else if (const auto* worn = value.get_if<C::SetSpriteShader>()) {
+        sprites[worn->id].shader = worn->shader.value_or("");
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// ---- layers ----
+
+void Screen::show_layer(const GfxCommand& command) {
+    const auto& value = command.value;
+    if (const auto* made = value.get_if<C::CreateLayer>()) {
+        Layer& layer = layers[made->id];
+        layer.settings.remade();
+        layer.made = *made;
+        layer.map.reset();
+        layer.drawn.clear();
+    } else if (const auto* set = value.get_if<C::SetLayer>()) {
+        layers[set->id].settings.apply(*set);
+    } else if (const auto* plane = value.get_if<C::SetLayerPlane>()) {
+        layers[plane->layer].settings.apply(*plane);
+    } else if (const auto* scroll = value.get_if<C::SetScroll>()) {
+        layers[scroll->layer].scroll = {scroll->x, scroll->y};
+    } else if (const auto* map = value.get_if<C::CreateTilemap>()) {
+        layers[map->layer_id].map = *map;
+    } else if (const auto* unmapped = value.get_if<C::DestroyTilemap>()) {
+        layers[unmapped->layer_id].map.reset();
+    } else if (const auto* worn = value.get_if<C::SetLayerShader>()) {
+        layers[worn->id].shader = worn->shader ? std::optional(*worn) : std::nullopt;
+    } else if (const auto* numbers = value.get_if<C::UpdateLayerShaderParams>()) {
+        if (auto& shader = layers[numbers->id].shader)
+            for (const auto& [name, number] : numbers->params) shader->params[name] = number;
+    } else if (const auto* line = value.get_if<C::Line>()) {
+        layers[line->layer.value_or(0)].drawn += record::to_json(*line);
+    } else if (const auto* freed = value.get_if<C::FreeLayer>()) {
+        layers.erase(freed->id);
+        std::erase_if(sprites, [&](const auto& sprite) { return sprite.second.layer == freed->id; });
+    } else if (const auto* destroyed = value.get_if<C::DestroyLayer>()) {
+        layers.erase(destroyed->id);
+    } else if (value.get_if<C::ResetLayers>()) {
+        layers.clear();
+    } else if (value.get_if<C::SceneSnapshot>()) {
+        scenes.push_back({std::exchange(layers, {}), true});
+    } else if (value.get_if<C::SceneSnapshotFast>()) {
+        scenes.push_back({layers, false});
+    } else if (value.get_if<C::SceneRestore>() && !scenes.empty()) {
+        return_from_scene();
+    }
+}
+
+void Screen::return_from_scene() {
+    Checkpoint before = std::move(scenes.back());
+    scenes.pop_back();
+    if (!before.has_pixels)
+        for (auto& [id, layer] : before.layers) layer.drawn = layers[id].drawn;
+    layers = std::move(before.layers);
+}
+
+// ---- the picture ----
+
+Point2F Screen::size_of(const Sprite& sprite) const {
+    if (sprite.size) return *sprite.size;
+    const auto image = images.find(upper_case(sprite.texture));
+    const auto [width, height] = image == images.end() ? Point2F{1, 1} : image->second;
+    return {width * sprite.scale.x, height * sprite.scale.y};
+}
+
+std::string Screen::sprite(SpriteId id) const {
+    const auto found = sprites.find(id);
+    if (found == sprites.end() || found->second.texture.empty()) return "";
+    const Sprite& s = found->second;
+    const auto layer = layers.find(s.layer);
+    const auto [x, y] = layer == layers.end() ? Point2F{0, 0} : layer->second.scroll;
+    const auto [width, height] = size_of(s);
+    return fmt::format("{}: {} {} at ({}, {}, {}) layer {} z {} turned {} around ({}, {}) size ({}, {}) ", id,
+                       s.texture, s.frame, s.x + x, s.y + y, s.elevation, s.layer, s.z_order, s.rotation,
+                       s.rotate_origin.x, s.rotate_origin.y, width, height) +
+           fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){} {}\n", s.origin.x, s.origin.y,
+                       s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
+                       s.visible ? "" : " hidden", s.shader);
+}
+
+std::string Screen::picture() const {
+    std::string all;
+    for (const auto& [id, s] : sprites) all += sprite(id);
+    for (const auto& [id, layer] : layers) {
+        const auto& [made, map, settings, drawn, shader, scroll] = layer;
+        std::string shown = drawn;
+        if (map) shown += record::to_json(*map);
+        if (made && !shown.empty()) shown += fmt::format(" {}x{}", made->width, made->height);
+        if (!settings.visible.value_or(true)) shown += " hidden";
+        if (settings.alpha.value_or(1) != 1) shown += fmt::format(" alpha {}", *settings.alpha);
+        if (settings.wrap_x.value_or(map && map->wrap_x)) shown += " wraps x";
+        if (settings.wrap_y.value_or(map && map->wrap_y)) shown += " wraps y";
+        if (settings.clip) shown += fmt::format(" clip {}", fmt::join(*settings.clip, " "));
+        if (settings.plane && settings.plane->mode) shown += record::to_json(*settings.plane);
+        if (shader) shown += record::to_json(*shader);
+        if (!shown.empty()) all += fmt::format("layer {}: {}\n", id, shown);
+    }
+    return all;
+}
+
+}  // namespace vorex

@@ -1,0 +1,74 @@
+// What a player sees, by the messages that their client gets.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "vorexcore/media/layer_state.h"
+#include "vorexcore/net/wire/outbox.h"
+#include "vorexcore/world/basics.h"
+#include "vorexgfx-protocol/commands.h"
+
+namespace vorex {
+
+/// Does with sprites and layers what a player's client does. Whatever a message leaves out stays as it was. A scene
+/// begins on blank layers and ends with those from before it, and a layer that is freed takes its sprites along.
+class Screen {
+public:
+    explicit Screen(std::shared_ptr<Outbox> outbox) : outbox(std::move(outbox)) {}
+
+    /// Takes in what has been sent by now.
+    void read();
+    bool in_scene() const { return !scenes.empty(); }
+
+    /// One line for each sprite and each layer that shows something, with places as if nothing were scrolled.
+    std::string picture() const;
+    /// Of the sprite alone; nothing if it isn't there.
+    std::string sprite(SpriteId id) const;
+
+private:
+    struct Sprite {
+        std::string texture, shader;
+        float x = 0, y = 0, elevation = 0, rotation = 0, alpha = 1;
+        std::uint32_t frame = 0;
+        std::uint8_t layer = 0;
+        std::int32_t z_order = 0;
+        Point2F scale{1, 1}, origin{0, 0}, rotate_origin{0, 0};
+        std::optional<Point2F> size;  // in pixels, whatever the picture and until the next scale
+        Rect4F bbox{0, 0, 1, 1};
+        bool flip_x = false, flip_y = false, visible = false;
+    };
+    struct Layer {
+        std::optional<GfxCommand::CreateLayer> made;
+        std::optional<GfxCommand::CreateTilemap> map;
+        LayerState settings;
+        std::string drawn;  // by the player's own program
+        std::optional<GfxCommand::SetLayerShader> shader;
+        Point2F scroll{0, 0};
+    };
+    using Layers = std::map<std::uint8_t, Layer>;
+    struct Checkpoint {
+        Layers layers;
+        bool has_pixels;
+    };
+
+    template <class Message>
+    void take_look(Sprite& sprite, const Message& from);
+    void show(const GfxCommand& command);
+    bool show_sprite(const GfxCommand& command);
+    void show_layer(const GfxCommand& command);
+    void return_from_scene();
+    Point2F size_of(const Sprite& sprite) const;
+
+    const std::shared_ptr<Outbox> outbox;
+    std::map<SpriteId, Sprite> sprites;
+    std::map<std::string, Point2F> images;  // their sizes
+    Layers layers;
+    std::vector<Checkpoint> scenes;
+};
+
+}  // namespace vorex
