@@ -51,6 +51,38 @@ TEST(Maps, areBackForEveryoneWhenTheHostsSceneEnds) {
          maps);
 }
 
+TEST(Maps, areThereForAPlayerWhoComesOutOfTheirOwnScene) {
+    for (const std::string mode : {"", "FAST "}) {
+        Party party(maps + "\nover = FALSE",
+                    {"CREATE MAP \"town\" AS LAYER 1\nCREATE MAP \"town\" AS LAYER 2",
+                     "BEGIN SCENE " + mode + "\"menu\"\nWHILE NOT over\nDELAY 1\nWEND\nEND SCENE",
+                     "CREATE MAP \"cave\" AS LAYER 1\nWITH ROOM \"cave\"\nCREATE MAP \"cave\" AS LAYER 3\nEND WITH",
+                     "over = TRUE", "SET ROOM \"cave\""});
+        party.join("Ann");
+        party.run(0, 0);
+        const auto scene = party.begin(1, 1);
+        party.client(1).until("SceneSnapshot");
+        party.run(0, 2);
+        party.run(1, 4);
+        party.heard(1);
+        party.run(1, 3);
+        party.finish(scene);
+        EXPECT_EQ(party.heard(1), "SceneRestore; " + cave + "; CreateLayer 3; CreateTilemap 3 CAVE");
+    }
+}
+
+TEST(Maps, ofAFreedLayerLeaveItsOtherSpritesWhereTheyAre) {
+    play({
+        {0, "CREATE LAYER 3, 8, 8\nSET SPRITE 7, 1, 1, \"tree\" LAYER 3", "CreateLayer 3; SetSprite 7 (1, 1)",
+         "CreateLayer 3; SetSprite 7 (1, 1)"},
+        {1, R"(SET SPRITE 8, 20, 20, "hero" LAYER 3)", "SetSprite 8 (20, 20)", "SetSprite 8 (20, 20)"},
+        {0, "FREE LAYER 3", "DisableSprite 7; FreeLayer; SetSprite 8 (20, 20)",
+         "DisableSprite 7; FreeLayer; SetSprite 8 (20, 20)"},
+        {2, "FREE LAYER 3", "", "FreeLayer; SetSprite 8 (20, 20)"},
+        {2, "FREE IMAGE \"hero\"", "", "FreeTexture; SetSprite 8 (20, 20)"},
+    });
+}
+
 TEST(Maps, areKeptForNewcomersUntilTheLayersAreReset) {
     Party party(maps,
                 {"CREATE MAP FROM tiles TILESET \"town\" TILESIZE 8 AS LAYER 1\nSET LAYER 1 AFFINE", "RESET LAYERS"});
@@ -68,8 +100,8 @@ TEST(Scrolling, movesTheSpritesOfALayerForThatPlayerAlone) {
         {1, "SET SCROLL (10, 0)"},
         {1, "SET SCROLL (10, 0) ANGLE(90)", "SetScroll", ""},
         {0, "SET SCROLL (5, 5)\nMOVE SPRITE 8, (50, 50)", "MoveSprite 8 (40, 50)", "MoveSprite 8 (50, 50)"},
-        {0, "RESET LAYERS", "ResetLayers", "ResetLayers"},
-        {1, "SET SCROLL (10, 0) ANGLE(90)", "SetScroll", ""},  // which the client may have lost with its layers
+        {0, "RESET LAYERS", "ResetLayers; Batch [MoveSprite 8 (50, 50)]", "ResetLayers"},
+        {1, "SET SCROLL (10, 0) ANGLE(90)", "SetScroll; Batch [MoveSprite 8 (40, 50)]", ""},
         {1, "RESET LAYERS", "ResetLayers; Batch [MoveSprite 8 (50, 50)]", ""},
         {1, "SET SCROLL (10, 0)", "SetScroll; Batch [MoveSprite 8 (40, 50)]", ""},
         {1, "BEGIN SCENE \"map\"\nSET SCROLL (90, 0)\nEND SCENE",

@@ -80,9 +80,8 @@ TEST_F(Seeing, aStepShowsSpritesToTheirOwnersAndWhereTheyAreSynced) {
 
 TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {
     place(0, 7, "blue"), place(0, 8, ""), place(0, 9, "", 1);
-    state.set_player_scroll(1, 0, 10, 0);
-    state.set_player_scroll(1, 0, 10, 0);
-    EXPECT_EQ(heard(ann), "Batch [MoveSprite 8 (40, 50)]");
+    for (int times = 0; times < 2; ++times) state.relay(1, {C::SetScroll{10, 0, 0}});
+    EXPECT_EQ(heard(ann), "SetScroll; Batch [MoveSprite 8 (40, 50)]");
 
     state.relay(0, {C::Batch{{{C::MoveSprite{8, 60, 50}}, {C::MoveSprite{9, 60, 50}}}}});
     world.set_velocity(0, 8, 2, 0);
@@ -95,8 +94,8 @@ TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {
 
     state.set_room(1, "blue");
     EXPECT_EQ(heard(ann), "SetSprite 7 (40, 50)");
-    state.set_player_scroll(1, 0, 0, 0);
-    EXPECT_EQ(heard(ann), "Batch [MoveSprite 7 (50, 50)] [MoveSprite 8 (52, 50)]");
+    state.relay(1, {C::SetScroll{0, 0, 0}});
+    EXPECT_EQ(heard(ann), "SetScroll; Batch [MoveSprite 7 (50, 50)] [MoveSprite 8 (52, 50)]");
 }
 
 TEST_F(Seeing, ofTwoThreadsWhoeverTellsLastTellsHowTheSpriteIs) {
@@ -142,7 +141,7 @@ TEST_F(Seeing, aNewcomerGetsWhatAllSeeAndThenWhatTheirRoomHas) {
     state.send_join_messages(slot);
     EXPECT_EQ(heard(cem), "SetSprite 1 (60, 60); CreateShader; CreateLayer 1; SetSpriteShader; MoveSprite 1 (60, 60)");
     state.set_room(slot, "red");
-    EXPECT_EQ(heard(cem), "SetSprite 2 (50, 50); SetSpriteShader");
+    EXPECT_EQ(heard(cem), "Batch [SetSprite 2 (50, 50)] [SetSpriteShader]");
 }
 
 TEST_F(Seeing, whoLeavesTakesTheirSpritesAway) {

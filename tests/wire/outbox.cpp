@@ -128,8 +128,7 @@ TEST_F(OutboxTest, keepsAPlaceForWhatIsStillBeingMade) {
     box.close(websocket::normal);
     EXPECT_EQ(taken_from(box), "");
     box.fill(given_up, nullptr);
-    const std::string empty_pong("\x8A\0", 2);
-    EXPECT_EQ(taken_from(box), empty_pong + bytes_of("last words") + "\x88\x02\x03\xE8" + "END");
+    EXPECT_EQ(taken_from(box), bytes_of("last words") + "\x88\x02\x03\xE8" + "END");
 }
 
 TEST_F(OutboxTest, writesALargeMessageAsItIsAndJoinsSmallOnes) {

@@ -47,46 +47,56 @@ void NetState::wait_for_client(ProgramSlot slot, const std::stop_token& stop) co
     if (outbox) outbox->wait_for_room(stop);
 }
 
-// ---- places as each player sees them ----
+// ---- commands for all who see something ----
 
-namespace {
+SharedMessage NetState::message_for_all(const GfxCommand& command) const {
+    SharedMessage message = encode_graphics_frame(command);
+    std::shared_lock hold(lock);
+    const bool is_packed = somebody_packs();
+    hold.unlock();
+    if (is_packed) packed(message);  // it remembers that
+    return message;
+}
 
-/// The layers of the sprites that a command places without naming one. The world is asked before any lock is taken.
-void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<SpriteId, std::uint8_t>& layers) {
-    const auto note = [&](SpriteId id) { layers[id] = world.layer_of(id); };
-    if (const auto* move = command.value.get_if<C::MoveSprite>()) {
-        note(move->id);
-    } else if (const auto* set = command.value.get_if<C::SetSprite>()) {
-        if (!set->layer) note(set->id);
-    } else if (const auto* batch = command.value.get_if<C::Batch>()) {
-        for (const auto& inner : batch->commands) note_layers(inner, world, layers);
+bool NetState::somebody_packs() const {
+    return std::ranges::any_of(players, [](auto& one) { return one.second.outbox && one.second.outbox->packs; });
+}
+
+/// An update that came after it would bring a sprite back.
+static bool takes_sprites_away(const GfxCommand& command) {
+    const auto* batch = command.value.get_if<C::Batch>();
+    return batch ? std::ranges::any_of(batch->commands, takes_sprites_away)
+                 : command.value.get_if<C::DisableSprite>() != nullptr;
+}
+
+void NetState::send_graphics(const Recipients& to, const GfxCommand& command) {
+    if (takes_sprites_away(command)) world->wait_until_sent();
+    const bool may_be_scrolled = has_cameras;
+    PlacedCommand placed(command, may_be_scrolled ? world.get() : nullptr);
+    std::vector<std::shared_ptr<View>> views;  // who get a long one, without the lock
+    {
+        std::shared_lock hold(lock);
+        if (has_cameras != may_be_scrolled) {  // the first one came just now
+            hold.unlock();
+            return send_graphics(to, command);
+        }
+        for (const auto& [slot, player] : players) {
+            if (!player.outbox || !to(player.record)) continue;
+            if (placed.is_long())
+                views.push_back(player.view);
+            else if (may_be_scrolled)
+                player.view->put(placed);
+            else
+                player.outbox->put_or_warn(placed.plain());
+        }
+    }
+    for (const auto& view : views) {
+        if (view->outbox->packs) packed(placed.plain());
+        view->put(placed);
     }
 }
 
-void take_off(const ScrollOffsets& offsets, std::uint8_t layer, auto& placed) {
-    const auto found = offsets.find(layer);
-    if (found == offsets.end()) return;
-    placed.x -= found->second.x;
-    placed.y -= found->second.y;
-}
-
-void shift(GfxCommand& command, const ScrollOffsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
-    const auto layer_of = [&](SpriteId sprite) {
-        const auto found = layers.find(sprite);
-        return found == layers.end() ? std::uint8_t(0) : found->second;
-    };
-    if (auto* move = command.value.get_if<C::MoveSprite>()) {
-        take_off(offsets, layer_of(move->id), *move);
-    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
-        take_off(offsets, set->layer ? *set->layer : layer_of(set->id), *set);
-    } else if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
-        for (auto& one : update->updates) take_off(offsets, one.layer.value_or(0), one);
-    } else if (auto* batch = command.value.get_if<C::Batch>()) {
-        for (auto& inner : batch->commands) shift(inner, offsets, layers);
-    }
-}
-
-}  // namespace
+// ---- what programs do with sprites and shaders ----
 
 /// Whether layers may be scrolled otherwise after it.
 static bool remakes_layers(const GfxCommand& command) {
@@ -94,43 +104,6 @@ static bool remakes_layers(const GfxCommand& command) {
         .is_any<C::CreateWindow, C::CreateTextWindow, C::CreateLayer, C::FreeLayer, C::DestroyLayer, C::ResetLayers,
                 C::CreateTilemap, C::DestroyTilemap, C::SceneSnapshot, C::SceneSnapshotFast, C::SceneRestore>();
 }
-
-void NetState::send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only) {
-    // An update that came afterwards would bring the sprite back.
-    if (command.value.get_if<C::DisableSprite>()) world->wait_until_sent();
-    const bool may_be_scrolled = has_cameras;
-    std::map<SpriteId, std::uint8_t> layers;
-    if (may_be_scrolled) note_layers(command, *world, layers);
-    SharedMessage shared;  // by all who haven't scrolled
-    const auto put_plain = [&](Outbox& outbox) {
-        if (!shared) shared = encode_graphics_frame(command);
-        outbox.put_or_warn(shared);
-    };
-    const bool remakes = remakes_layers(command);
-    std::shared_lock hold(lock);
-    if (has_cameras != may_be_scrolled) {  // the first one came just now
-        hold.unlock();
-        return send_graphics(audience, command, only);
-    }
-    for (const auto& [slot, player] : players) {
-        if (!player.outbox || (only && slot != *only) || !audience.reaches(slot, player.record.room)) continue;
-        if (!may_be_scrolled) {
-            put_plain(*player.outbox);
-            continue;
-        }
-        const std::lock_guard as_seen(player.view->lock);
-        if (remakes) player.view->scrolls.clear();
-        if (player.view->offsets.empty()) {
-            put_plain(*player.outbox);
-        } else {
-            GfxCommand own = command;
-            shift(own, player.view->offsets, layers);
-            player.outbox->put_or_warn(encode_graphics_frame(own));
-        }
-    }
-}
-
-// ---- what programs do with sprites and shaders ----
 
 namespace {
 
@@ -171,7 +144,7 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
         tell_of_sprite(*sprite, std::move(command), before);
         return {};
     }
-    if (command.value.get_if<C::SetScroll>() || remakes_layers(command)) {
+    if (command.value.is_any<C::SetScroll, C::FreeTexture>() || remakes_layers(command)) {
         relay_layers(program, command, before);
         return {};
     }
@@ -203,10 +176,8 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
         if (part == rooms.end()) part = rooms.insert(part, {room, {}});
         part->second.commands.push_back(std::move(inner));
     }
-    for (auto& [room, part] : rooms) {
-        const bool is_one = part.commands.size() == 1;
-        send_graphics(all_in(room), is_one ? std::move(part.commands[0]) : GfxCommand{std::move(part)});
-    }
+    const std::lock_guard in_order(telling);
+    for (auto& [room, part] : rooms) send_graphics(all_in(room), together(std::move(part.commands)));
     if (rest.commands.empty()) return {};
     return GfxCommand{std::move(rest)};
 }
@@ -214,13 +185,13 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
 /// Every program makes the same shaders, which players need but once.
 void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
     if (const auto* shader = command.value.get_if<C::CreateShader>()) {
-        const SharedMessage encoded = encode_graphics_frame(command);
+        const SharedMessage message = message_for_all(command);
         std::unique_lock hold(lock);
         SharedMessage& known = shaders[shader->name];
-        if (known && known->bytes() == encoded->bytes()) return;
-        known = encoded;
+        if (known && known->bytes() == message->bytes()) return;
+        known = message;
         for (const auto& [slot, player] : players)
-            if (player.outbox) player.outbox->put_or_warn(encoded);
+            if (player.outbox) player.outbox->put_or_warn(message);
         return;
     }
     if (program == host_slot) return send_layer_command(std::string(RoomScenes::everywhere), command);
@@ -228,6 +199,14 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
 }
 
 // ---- what the world does ----
+
+std::vector<NetState::Spectator> NetState::spectators() const {
+    std::vector<Spectator> all;
+    std::shared_lock hold(lock);
+    for (const auto& [slot, player] : players)
+        if (player.view) all.push_back({slot, player.record.room, player.view});
+    return all;
+}
 
 void NetState::send_step(const StepResult& step) {
     if (step.audiences.empty()) return;
@@ -245,42 +224,42 @@ void NetState::send_step(const StepResult& step) {
         else
             rooms.emplace(room, i);
     }
-    const auto seen_besides = [&](const PlayerRecord& player) {
-        std::vector<std::size_t> seen;
-        if (const auto shared = rooms.find(player.room); shared != rooms.end()) seen.push_back(shared->second);
-        if (const auto own = owned.find(player.slot); own != owned.end())
-            for (const std::size_t i : own->second)
-                if (step.audiences[i].reaches(player.slot, player.room)) seen.push_back(i);
-        return seen;
-    };
-
     struct Messages {
         std::vector<GfxCommand> commands;
         std::vector<SharedMessage> plain;
         std::optional<MovedSprites> moved;  // the first of them, for players who have scrolled
     };
     std::map<std::vector<std::size_t>, Messages> all;
-    std::shared_lock hold(lock);
-    for (const auto& [slot, player] : players) {
-        if (!player.outbox) continue;
-        const auto [entry, is_new] = all.try_emplace(seen_besides(player.record));
+    const auto messages_of = [&](const Spectator& player) -> Messages& {
+        std::vector<std::size_t> besides;
+        if (const auto shared = rooms.find(player.room); shared != rooms.end()) besides.push_back(shared->second);
+        if (const auto own = owned.find(player.slot); own != owned.end())
+            for (const std::size_t i : own->second)
+                if (step.audiences[i].reaches(player.slot, player.room)) besides.push_back(i);
+        const auto [entry, is_new] = all.try_emplace(std::move(besides));
         Messages& messages = entry->second;
-        if (is_new) {
-            std::vector<bool> seen = seen_by_all;
-            for (const std::size_t i : entry->first) seen[i] = true;
-            messages.commands = step.commands(seen);
-            for (const GfxCommand& command : messages.commands)
-                messages.plain.push_back(encode_graphics_frame(command));
-        }
-        const std::lock_guard as_seen(player.view->lock);
+        if (!is_new) return messages;
+        std::vector<bool> seen = seen_by_all;
+        for (const std::size_t i : entry->first) seen[i] = true;
+        messages.commands = step.commands(seen);
+        for (const GfxCommand& command : messages.commands) messages.plain.push_back(encode_graphics_frame(command));
+        return messages;
+    };
+    // Whoever goes to another room meanwhile waits until the step has been sent before they are told what is gone.
+    for (const Spectator& player : spectators()) {
+        Messages& messages = messages_of(player);
         for (std::size_t i = 0; i < messages.plain.size(); ++i) {
+            const SharedMessage& plain = messages.plain[i];
+            if (player.view->outbox->packs) packed(plain);
             auto* moved = messages.commands[i].value.get_if<C::SpriteStateUpdate>();
-            if (!moved || player.view->offsets.empty()) {
-                player.outbox->put_or_warn(messages.plain[i]);
+            if (!moved) {
+                player.view->outbox->put_or_warn(plain);
                 continue;
             }
-            if (!messages.moved) messages.moved.emplace(std::move(*moved));
-            player.outbox->put_or_warn(messages.moved->seen_from(player.view->offsets));
+            player.view->put(plain, [&]() -> const MovedSprites& {
+                if (!messages.moved) messages.moved.emplace(std::move(*moved));
+                return *messages.moved;
+            });
         }
     }
 }

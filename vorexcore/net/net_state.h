@@ -27,8 +27,8 @@
 #include "vorexcore/net/room_scenes.h"
 #include "vorexcore/net/shared_fields.h"
 #include "vorexcore/net/slot_queue.h"
+#include "vorexcore/net/view.h"
 #include "vorexcore/net/wire/frame.h"
-#include "vorexcore/net/wire/moved_sprites.h"
 #include "vorexcore/net/wire/outbox.h"
 #include "vorexcore/records/claims.h"
 #include "vorexcore/world/sprite_world.h"
@@ -108,8 +108,6 @@ public:
     /// The world has a sprite in another room now: it goes for those who lose sight of it, and comes for those who gain
     /// it.
     void sprite_changed_room(SpriteId sprite, std::string_view before);
-    /// How far a layer is scrolled on the player's screen, which knows it already: places on it are told less by that.
-    void set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y);
 
     // Layers and maps are the host's; the room "_global" stands for all.
 
@@ -169,19 +167,12 @@ public:
     void send_step(const StepResult& step);
 
 private:
-    /// Held from asking where sprites are until the player has been told as they see it.
-    struct View {
-        FairMutex lock;
-        ScrollOffsets offsets;
-        std::vector<ScrollOffsets> scenes;                      // as they were when each open scene began
-        std::map<std::uint8_t, GfxCommand::SetScroll> scrolls;  // as the client was told, and nothing has undone since
-    };
     struct Player {
         PlayerRecord record;
         std::shared_ptr<SharedFields> fields;
         std::shared_ptr<Outbox> outbox;  // none for the host
+        std::shared_ptr<View> view;
         std::shared_ptr<SlotQueue> queue;
-        std::shared_ptr<View> view = std::make_shared<View>();
         std::set<std::string> handlers;
         bool is_expected_to_go = false;
     };
@@ -195,11 +186,10 @@ private:
         bool from_client;
         Queue<bool> done{1};
     };
-    /// What one player sees, for use without the lock.
-    struct Screen {
-        ProgramSlot slot = 0;
+    /// Who sees what, for use without the lock.
+    struct Spectator {
+        ProgramSlot slot;
         std::string room;
-        std::shared_ptr<Outbox> outbox;
         std::shared_ptr<View> view;
     };
     struct News;
@@ -229,26 +219,43 @@ private:
     void tell_of_player(const PlayerRecord& player);
     void end_pending(ProgramSlot slot);
 
-    /// Everyone in the room, whoever owns the sprite.
-    static Audience all_in(std::string room) { return {host_slot, true, std::move(room)}; }
-    std::optional<Screen> screen(ProgramSlot slot) const;  // none for the host
-    /// Before the first scroll. What is being sent without a look at the views has been sent afterwards.
-    void expect_cameras();
-    /// Under the lock of the view.
-    void scroll(const Screen& screen, std::uint8_t layer, Point2F to);
+    /// Which players get a command.
+    using Recipients = std::function<bool(const PlayerRecord&)>;
+    static Recipients all_in(std::string_view room) {
+        return [room](const PlayerRecord& player) { return Audience::in_room(room, player.room); };
+    }
+    static Recipients only(ProgramSlot slot) {
+        return [slot](const PlayerRecord& player) { return player.slot == slot; };
+    }
+    std::vector<Spectator> spectators() const;
 
     /// Whether players may hear of a sprite's changes, and not only its program's own.
     bool is_shared(SpriteId sprite, const Audience& audience) const;
-    /// Each player is told places as they see them. `only`: nobody else gets it.
-    void send_graphics(const Audience& audience, const GfxCommand& command, std::optional<ProgramSlot> only = {});
+    /// Each player is told places as they see them.
+    void send_graphics(const Recipients& to, const GfxCommand& command);
     /// What a program has done with a sprite.
     void tell_of_sprite(SpriteId sprite, GfxCommand command, const std::function<void()>& before);
-    /// The whole of a sprite, for players who didn't see it before.
-    void show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only = {});
+    static GfxCommand together(std::vector<GfxCommand> commands);
+    void hide_sprites(const Recipients& from, std::span<const SpriteId> sprites);
+    /// The whole of them, for players who don't see them.
+    void show_sprites(const Recipients& to, std::span<const SpriteId> sprites);
+    void show_again(const Recipients& to, std::span<const SpriteId> sprites);
+    void show_again_after(const GfxCommand& command, const Recipients& to);
+    bool change_room(ProgramSlot slot, const std::string& room);  // false: they have gone
+
     void relay_shader(ProgramSlot program, const GfxCommand& command);
     /// A program scrolls its player's layers, or makes them anew.
     void relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before);
+    /// The host does that to a room's. `record` is called before anybody can ask for the layers.
+    void change_layers(const std::string& room, std::span<const GfxCommand> commands,
+                       const std::function<void()>& record);
+    /// Before the first scroll. What is being sent without a look at the views has been sent afterwards.
+    void expect_cameras();
+    /// Where the sprites of scrolled layers are on that player's screen now.
+    void tell_places(ProgramSlot slot, std::vector<View::Scrolled> scrolled);
 
+    bool somebody_packs() const;  // under the lock
+    SharedMessage message_for_all(const GfxCommand& command) const;
     /// Ready for everybody who will get it; none if that is nobody. To be called before a lock is taken.
     SharedMessage message_for(const Address& to, const OutboundMessage& message) const;
     void put(const Address& to, const SharedMessage& message);

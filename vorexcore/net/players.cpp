@@ -37,7 +37,8 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
                                                 std::chrono::milliseconds patience) {
     Player player{.record = {.name = identity.name, .user_id = identity.sub},
                   .fields = std::make_shared<SharedFields>(config.player_data),
-                  .outbox = std::move(outbox),
+                  .outbox = outbox,
+                  .view = std::make_shared<View>(outbox),
                   .queue = std::make_shared<SlotQueue>()};
     player.record.data = player.fields->object;
 
@@ -92,13 +93,13 @@ void NetState::send_join_messages(ProgramSlot slot) {
     }
     outbox->put_join_message(data_for_newcomer(slot));
 
-    std::vector<GfxCommand> layers;
+    RoomScenes::Messages layers;
     {
         std::shared_lock hold(lock);
-        for (const auto& [name, shader] : shaders) outbox->put_join_message(shader);
-        layers = scenes.items(room);
+        for (const auto& [name, shader] : shaders) layers.push_back(shader);
+        std::ranges::move(RoomScenes::transition({}, scenes.scene(room)), std::back_inserter(layers));
     }
-    for (const auto& command : layers) outbox->put_join_message(encode_graphics_frame(command));
+    for (auto& message : layers) outbox->put_join_message(std::move(message));
     for (auto& shader : shaders_worn) outbox->put_join_message(std::move(shader));
     outbox->release();
 }
@@ -130,8 +131,10 @@ void NetState::remove_player(ProgramSlot slot) {
     disconnect_player(slot);
     {
         const std::lock_guard in_order(telling);
+        std::map<std::string, std::vector<SpriteId>> rooms;
         for (const auto& [sprite, audience] : world->remove_program(slot))
-            if (is_shared(sprite, audience)) send_graphics(all_in(audience.room), {C::DisableSprite{sprite}});
+            if (is_shared(sprite, audience)) rooms[audience.room].push_back(sprite);
+        for (const auto& [room, sprites] : rooms) hide_sprites(all_in(room), sprites);
     }
     {
         const std::lock_guard hold(sending);

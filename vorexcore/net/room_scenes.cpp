@@ -34,7 +34,7 @@ static std::optional<std::uint8_t> layer_of(const GfxCommand& command) {
     return layer;
 }
 
-void RoomScenes::Layer::record(const GfxCommand& command, std::uint64_t number) {
+void RoomScenes::Layer::record(const GfxCommand& command, const SharedMessage& message, std::uint64_t number) {
     changed = number;
     if (const auto* create = command.value.get_if<C::CreateLayer>()) {
         made = *create;
@@ -47,7 +47,7 @@ void RoomScenes::Layer::record(const GfxCommand& command, std::uint64_t number) 
     } else if (const auto* plane = command.value.get_if<C::SetLayerPlane>()) {
         settings.apply(*plane);
     } else if (const auto* tiles = command.value.get_if<C::CreateTilemap>()) {
-        map = *tiles;
+        map = {message, tiles->wrap_x, tiles->wrap_y};
         filled = number;
     } else if (command.value.get_if<C::DestroyTilemap>()) {
         filled = number;
@@ -79,7 +79,7 @@ std::vector<RoomScenes::Layer*> RoomScenes::to_change(const std::string& room, s
     return all;
 }
 
-void RoomScenes::record(const std::string& room, const GfxCommand& command) {
+void RoomScenes::record(const std::string& room, const GfxCommand& command, const SharedMessage& message) {
     if (command.value.get_if<C::ResetLayers>()) return clear();
     const auto layer = layer_of(command);
     if (!layer) return;
@@ -90,7 +90,7 @@ void RoomScenes::record(const std::string& room, const GfxCommand& command) {
         if (find(everywhere, *layer)) rooms[room][*layer] = {.filled = ++changes_made, .changed = changes_made};
         return;
     }
-    for (Layer* one : to_change(room, *layer)) one->record(command, ++changes_made);
+    for (Layer* one : to_change(room, *layer)) one->record(command, message, ++changes_made);
 }
 
 void RoomScenes::record_map(const std::string& room, std::uint8_t layer, const std::shared_ptr<const TileMap>& map) {
@@ -104,11 +104,12 @@ RoomScenes::Scene RoomScenes::scene(const std::string& room) const {
     return all;
 }
 
-void RoomScenes::Layer::add_commands(std::uint8_t id, const Layer& shown, std::vector<GfxCommand>& commands) const {
+void RoomScenes::Layer::add_messages(std::uint8_t id, const Layer& shown, Messages& messages) const {
     if (changed == shown.changed) return;
+    const auto add = [&](const GfxCommand& command) { messages.push_back(encode_graphics_frame(command)); };
     if (filled != shown.filled) {  // else what the client has drawn on it stays
-        if (made) commands.push_back({*made});
-        if (map) commands.push_back({*map});
+        if (made) add({*made});
+        if (map) messages.push_back(map->message);
     }
     // What is set only on the screen must not stay there.
     LayerState wanted = settings;
@@ -120,37 +121,40 @@ void RoomScenes::Layer::add_commands(std::uint8_t id, const Layer& shown, std::v
     undo(&LayerState::wrap_x, map && map->wrap_x);
     undo(&LayerState::wrap_y, map && map->wrap_y);
     undo(&LayerState::plane, C::SetLayerPlane{.layer = id});
-    if (shown.settings.clip && !wanted.clip) commands.push_back({C::SetLayer{.id = id, .clip_clear = true}});
-    std::ranges::move(layer_settings_commands(wanted, id), std::back_inserter(commands));
-    if (shader || shown.shader) commands.push_back({shader.value_or(C::SetLayerShader{.id = id})});
-    if (shader_params) commands.push_back({*shader_params});
+    if (shown.settings.clip && !wanted.clip) add({C::SetLayer{.id = id, .clip_clear = true}});
+    for (const auto& command : layer_settings_commands(wanted, id)) add(command);
+    if (shader || shown.shader) add({shader.value_or(C::SetLayerShader{.id = id})});
+    if (shader_params) add({*shader_params});
 }
 
-std::vector<GfxCommand> RoomScenes::transition(Scene shown, Scene next) {
-    std::vector<GfxCommand> commands;
+RoomScenes::Messages RoomScenes::transition(Scene shown, Scene next) {
+    Messages messages;
     for (const auto& [id, layer] : shown)
-        if (!next[id].map && layer.map) commands.push_back({C::DestroyTilemap{id}});
-    for (const auto& [id, layer] : next) layer.add_commands(id, shown[id], commands);
-    return commands;
+        if (!next[id].map && layer.map) messages.push_back(encode_graphics_frame({C::DestroyTilemap{id}}));
+    for (const auto& [id, layer] : next) layer.add_messages(id, shown[id], messages);
+    return messages;
 }
 
-std::vector<GfxCommand> RoomScenes::items(const std::string& room) const { return transition({}, scene(room)); }
-
-std::vector<GfxCommand> RoomScenes::changes(const std::string& from, const std::string& to) const {
-    return transition(scene(from), scene(to));
-}
-
-std::vector<GfxCommand> RoomScenes::changes_since(const RoomScenes& ended, std::span<const std::uint8_t> made,
-                                                  const std::string& room) const {
+RoomScenes::Changes RoomScenes::changes_since(const RoomScenes& ended, std::span<const std::uint8_t> made,
+                                              const std::string& room) const {
     Scene shown = ended.scene(room), next = scene(room);
-    std::vector<GfxCommand> commands;
+    Changes changes;
     for (const std::uint8_t id : made) {
         if (!shown.contains(id) || (next.contains(id) && next[id].filled == shown[id].filled)) continue;
-        commands.push_back({C::DestroyLayer{id}});
+        changes.destroyed.push_back(id);
         shown.erase(id);
     }
-    std::ranges::move(transition(std::move(shown), std::move(next)), std::back_inserter(commands));
-    return commands;
+    changes.messages = transition(std::move(shown), std::move(next));
+    return changes;
+}
+
+RoomScenes::Messages RoomScenes::maps_before_scene() const {
+    Messages maps;
+    if (stack.empty() || !stack.back().rooms) return maps;
+    for (const auto& [room, scene] : *stack.back().rooms)
+        for (const auto& [id, layer] : scene)
+            if (layer.map) maps.push_back(layer.map->message);
+    return maps;
 }
 
 LayerState RoomScenes::settings(const std::string& room, std::uint8_t layer) const {

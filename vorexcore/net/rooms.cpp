@@ -15,15 +15,47 @@ bool NetState::is_shared(SpriteId sprite, const Audience& audience) const {
 /// Whether a room is one of several: those of no room and of "_global" are everywhere.
 static bool is_apart(std::string_view room) { return !Audience::in_room(room, ""); }
 
-void NetState::show_sprite(const Audience& audience, SpriteId sprite, std::optional<ProgramSlot> only) {
-    for (int times = 0; times < 3; ++times) {
-        const auto stage = world->stage();
-        if (const auto record = world->set_sprite_record(sprite)) send_graphics(audience, {*record}, only);
-        if (const auto shader = world->sprite_shader(sprite)) send_graphics(audience, {*shader}, only);
-        if (stage % 2 == 0 && world->stage() == stage) return;
-        world->wait_until_sent();  // a step's news of it may have overtaken ours
+GfxCommand NetState::together(std::vector<GfxCommand> commands) {
+    return commands.size() == 1 ? std::move(commands[0]) : GfxCommand{C::Batch{std::move(commands)}};
+}
+
+void NetState::hide_sprites(const Recipients& from, std::span<const SpriteId> sprites) {
+    if (sprites.empty()) return;
+    std::vector<GfxCommand> commands;
+    for (const SpriteId sprite : sprites) commands.push_back({C::DisableSprite{sprite}});
+    send_graphics(from, together(std::move(commands)));
+}
+
+void NetState::show_sprites(const Recipients& to, std::span<const SpriteId> sprites) {
+    constexpr std::size_t at_once = 100;  // so few that a step seldom comes between
+    for (; !sprites.empty(); sprites = sprites.subspan(std::min(sprites.size(), at_once))) {
+        const auto some = sprites.first(std::min(sprites.size(), at_once));
+        bool is_certain = false;
+        for (int times = 0; times < 3 && !is_certain; ++times) {
+            if (times > 0) world->wait_until_sent();  // a step's news of them may have overtaken ours
+            const auto stage = world->stage();
+            std::vector<GfxCommand> commands;
+            for (const SpriteId sprite : some) {
+                if (auto record = world->set_sprite_record(sprite)) commands.push_back({std::move(*record)});
+                if (auto shader = world->sprite_shader(sprite)) commands.push_back({std::move(*shader)});
+            }
+            if (!commands.empty()) send_graphics(to, together(std::move(commands)));
+            is_certain = stage % 2 == 0 && world->stage() == stage;
+        }
+        if (!is_certain)
+            for (const SpriteId sprite : some) world->tell_again(sprite);
     }
-    world->tell_again(sprite);
+}
+
+void NetState::show_again(const Recipients& to, std::span<const SpriteId> sprites) {
+    const std::lock_guard in_order(telling);
+    std::map<std::string, std::vector<SpriteId>> rooms;
+    for (const SpriteId sprite : sprites) {
+        const auto audience = world->sprite_audience(sprite);
+        if (audience && is_shared(sprite, *audience)) rooms[audience->room].push_back(sprite);
+    }
+    for (const auto& [room, seen] : rooms)
+        show_sprites([&](auto& player) { return to(player) && Audience::in_room(room, player.room); }, seen);
 }
 
 void NetState::set_room(ProgramSlot slot, const std::string& room) {
@@ -31,48 +63,45 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
     const std::string before = player_room(slot);
     if (before == room) return;
 
-    std::vector<std::pair<SpriteId, std::string>> own;
-    for (const SpriteId sprite : world->sprites_of_program(slot))
-        if (const auto audience = world->sprite_audience(sprite); audience && is_shared(sprite, *audience))
-            own.emplace_back(sprite, audience->room);
-    for (auto& [sprite, in] : own) {
-        const Audience saw = all_in(in);
-        // It moves first, so that no step tells the old room of it once it is gone there.
-        if (in == before && is_apart(before)) {
-            in = room;
-            world->change_sprite(slot, sprite, [&](SpriteState& state) { state.room = room; });
-        }
-        send_graphics(saw, {C::DisableSprite{sprite}});
+    struct {
+        std::vector<SpriteId> own, others;
+    } left, entered;  // what only those in the room see
+    for (const auto& [name, seen] : {std::pair(&before, &left), {&room, &entered}}) {
+        if (!is_apart(*name)) continue;
+        for (const SpriteId sprite : world->room_sprites(*name))
+            if (const auto audience = world->sprite_audience(sprite); audience && is_shared(sprite, *audience))
+                (audience->owner == slot ? seen->own : seen->others).push_back(sprite);
     }
-    {
-        std::unique_lock hold(lock);
-        const auto player = players.find(slot);
-        if (player == players.end()) return;
-        player->second.record.room = room;
-    }
-
-    const auto tell = [&](const GfxCommand& command) { send_graphics(all_in(""), command, slot); };
-    const auto others_in = [&](const std::string& name) {
-        std::vector<SpriteId> sprites = world->room_sprites(name);
-        std::erase_if(sprites, [&](SpriteId sprite) {
-            const auto audience = world->sprite_audience(sprite);
-            return !audience || audience->owner == slot || !is_shared(sprite, *audience);
-        });
-        return sprites;
-    };
-    if (is_apart(before))
-        for (const SpriteId sprite : others_in(before)) tell({C::DisableSprite{sprite}});
-    std::vector<GfxCommand> layers;
-    {
-        std::shared_lock hold(lock);
-        layers = scenes.changes(before, room);
-    }
-    for (const auto& command : layers) tell(command);
-    if (is_apart(room))
-        for (const SpriteId sprite : others_in(room)) show_sprite(all_in(""), sprite, slot);
-    for (const auto& [sprite, in] : own) show_sprite(all_in(in), sprite);
+    // They move first, so that no step tells the old room of them once they are gone there.
+    for (const SpriteId sprite : left.own)
+        world->change_sprite(slot, sprite, [&](SpriteState& state) { state.room = room; });
+    hide_sprites(all_in(before), left.own);
+    if (!change_room(slot, room)) return;
+    hide_sprites(only(slot), left.others);
+    for (const auto& seen : {entered.own, entered.others}) show_sprites(only(slot), seen);
+    show_sprites(all_in(room), left.own);
     in_order.unlock();
     changed(player_changes);
+}
+
+/// The layers change with the room, so that nothing which the host does to them comes between.
+bool NetState::change_room(ProgramSlot slot, const std::string& room) {
+    const auto changes_for = [&](const Player& player) {
+        return RoomScenes::transition(scenes.scene(player.record.room), scenes.scene(room));
+    };
+    RoomScenes::Messages to_pack;
+    {
+        std::shared_lock hold(lock);
+        if (const Player* player = find(slot); player && player->outbox && player->outbox->packs)
+            to_pack = changes_for(*player);
+    }
+    for (const SharedMessage& message : to_pack) packed(message);  // maps remember that
+    std::unique_lock hold(lock);
+    const auto player = players.find(slot);
+    if (player == players.end()) return false;
+    if (player->second.view) player->second.view->put(changes_for(player->second));
+    player->second.record.room = room;
+    return true;
 }
 
 void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
@@ -81,24 +110,41 @@ void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
     const auto shown = world->display_record(sprite);
     const auto whole = world->set_sprite_record(sprite);
     if (!audience || !shown || !whole) return;
-    const auto shader = world->sprite_shader(sprite);
-    for (const PlayerRecord& player : player_records()) {
-        const bool saw = Audience::in_room(before, player.room), sees = Audience::in_room(audience->room, player.room);
-        const auto tell = [&](const GfxCommand& command) { send_graphics(all_in(""), command, player.slot); };
-        if (saw && !sees) tell({C::DisableSprite{sprite}});
-        if (saw || !sees) continue;
-        tell({C::EnableSprite{sprite}});
-        tell({C::SpriteStateUpdate{{*shown}}});
-        if (whole->z_order || whole->bbox) tell({*whole});  // an update says nothing of them
-        if (shader) tell({*shader});
-    }
+    const auto saw = [&](const PlayerRecord& player) { return Audience::in_room(before, player.room); };
+    const auto sees = [&](const PlayerRecord& player) { return Audience::in_room(audience->room, player.room); };
+    send_graphics([&](auto& player) { return saw(player) && !sees(player); }, {C::DisableSprite{sprite}});
+
+    std::vector<GfxCommand> commands{{C::EnableSprite{sprite}}, {C::SpriteStateUpdate{{*shown}}}};
+    if (whole->z_order || whole->bbox) commands.push_back({*whole});  // an update says nothing of them
+    if (const auto shader = world->sprite_shader(sprite)) commands.push_back({*shader});
+    for (const GfxCommand& command : commands)
+        send_graphics([&](auto& player) { return sees(player) && !saw(player); }, command);
 }
 
-std::optional<NetState::Screen> NetState::screen(ProgramSlot slot) const {
-    std::shared_lock hold(lock);
-    const Player* player = find(slot);
-    if (!player || !player->outbox) return {};
-    return Screen{slot, player->record.room, player->outbox, player->view};
+// ---- layers ----
+
+void NetState::relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before) {
+    std::shared_ptr<View> view;
+    {
+        std::shared_lock hold(lock);
+        if (const Player* player = find(program)) view = player->view;
+    }
+    if (!view) return;
+    if (const auto* to = command.value.get_if<C::SetScroll>()) {
+        expect_cameras();
+        return tell_places(program, view->scroll(*to, before));
+    }
+    if (before) before();
+    const SharedMessage message = encode_graphics_frame(command, view->outbox->next_frame_value());
+    if (view->outbox->packs) packed(message);
+    std::vector<View::Scrolled> scrolled;
+    {
+        std::shared_lock hold(lock);  // what the host does to layers comes before it or after it
+        if (const Player* player = find(program))
+            scrolled = view->put(command, message, scenes.scene(player->record.room));
+    }
+    tell_places(program, std::move(scrolled));
+    show_again_after(command, only(program));
 }
 
 void NetState::expect_cameras() {
@@ -107,81 +153,54 @@ void NetState::expect_cameras() {
     has_cameras = true;
 }
 
-void NetState::set_player_scroll(ProgramSlot slot, std::uint8_t layer, float x, float y) {
-    const auto seen = screen(slot);
-    if (!seen) return;
-    expect_cameras();
-    const std::lock_guard as_seen(seen->view->lock);
-    scroll(*seen, layer, {x, y});
-}
-
-static bool is_same(const C::SetScroll& a, const C::SetScroll& b) {
-    return a.x == b.x && a.y == b.y && a.angle == b.angle;
-}
-
-void NetState::relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before) {
-    const auto seen = screen(program);
-    if (!seen) return;
-    const auto* to = command.value.get_if<C::SetScroll>();
-    if (to) expect_cameras();
-    // Two threads of a program may scroll at once. Whichever is last holds for the layer and for what stands on it.
-    const std::lock_guard as_seen(seen->view->lock);
-    auto& scrolls = seen->view->scrolls;
-    const auto known = to ? scrolls.find(to->layer) : scrolls.end();
-    if (known != scrolls.end() && is_same(known->second, *to)) return;
-    if (before) before();
-    const auto put = seen->outbox->put_or_warn(encode_graphics_frame(command, seen->outbox->next_frame_value()));
-    // Another thread may scroll while a scene begins or ends. What counts is the order in which the client hears of it.
-    auto& scenes = seen->view->scenes;
-    if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
-        scenes.push_back(seen->view->offsets);
-    } else if (command.value.get_if<C::SceneRestore>() && !scenes.empty()) {
-        ScrollOffsets before = std::move(scenes.back());
-        scenes.pop_back();
-        for (unsigned layer = 0; layer <= UINT8_MAX; ++layer)
-            scroll(*seen, std::uint8_t(layer), before.contains(layer) ? before[layer] : Point2F());
+void NetState::tell_places(ProgramSlot slot, std::vector<View::Scrolled> scrolled) {
+    if (scrolled.empty()) return;
+    const std::string room = player_room(slot);
+    for (auto& [layer, to, message] : scrolled) {
+        C::Batch moved;
+        for (const auto& [sprite, at, audience] : world->places_on_layer(layer))
+            if (audience.owner == slot || (is_shared(sprite, audience) && Audience::in_room(audience.room, room)))
+                moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - to.x, float(at.y) - to.y}});
+        if (!moved.commands.empty())
+            message.put(encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never));
     }
-    if (!to || put != Outbox::Put::queued) return scrolls.clear();
-    scrolls[to->layer] = *to;
-    scroll(*seen, to->layer, {to->x, to->y});
 }
 
-void NetState::scroll(const Screen& screen, std::uint8_t layer, Point2F to) {
-    const auto& [slot, room, outbox, view] = screen;
-    // A step that is sent meanwhile waits, so the places here are never older than what came before them.
-    ScrollOffsets& offsets = view->offsets;
-    const auto before = offsets.find(layer);
-    const Point2F old = before == offsets.end() ? Point2F() : before->second;
-    if (to.x == old.x && to.y == old.y) return;
-    if (to.x == 0 && to.y == 0)
-        offsets.erase(layer);
-    else
-        offsets[layer] = to;
+/// Clients take all sprites off a layer that is freed, and all that show an image which is freed. Those that are still
+/// in the world come back.
+void NetState::show_again_after(const GfxCommand& command, const Recipients& to) {
+    if (const auto* layer = command.value.get_if<C::FreeLayer>())
+        show_again(to, world->sprites_on_layer(layer->id));
+    else if (const auto* image = command.value.get_if<C::FreeTexture>())
+        show_again(to, world->sprites_with_image(image->name));
+}
 
-    C::Batch moved;
-    for (const auto& [sprite, at, audience] : world->places_on_layer(layer))
-        if (audience.owner == slot || (is_shared(sprite, audience) && Audience::in_room(audience.room, room)))
-            moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - to.x, float(at.y) - to.y}});
-    if (!moved.commands.empty())
-        outbox->put_or_warn(encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never));
+void NetState::change_layers(const std::string& room, std::span<const GfxCommand> commands,
+                             const std::function<void()>& record) {
+    RoomScenes::Messages messages;
+    for (const GfxCommand& command : commands) messages.push_back(message_for_all(command));
+    std::vector<std::pair<ProgramSlot, std::vector<View::Scrolled>>> scrolled;
+    {
+        std::unique_lock hold(lock);
+        for (std::size_t i = 0; i < messages.size(); ++i) {
+            scenes.record(room, commands[i], messages[i]);
+            for (const auto& [slot, player] : players)
+                if (player.view && Audience::in_room(room, player.record.room))
+                    scrolled.emplace_back(slot, player.view->put(commands[i], messages[i], {}));
+        }
+        record();
+    }
+    for (auto& [slot, places] : scrolled) tell_places(slot, std::move(places));
+    for (const GfxCommand& command : commands) show_again_after(command, all_in(room));
 }
 
 void NetState::send_layer_command(const std::string& room, const GfxCommand& command) {
-    {
-        std::unique_lock hold(lock);
-        scenes.record(room, command);
-    }
-    send_graphics(all_in(room), command);
+    change_layers(room, {&command, 1}, [] {});
 }
 
 void NetState::record_room_mount(const std::string& room, std::uint8_t layer, const std::shared_ptr<const TileMap>& map,
                                  const std::vector<GfxCommand>& commands) {
-    {
-        std::unique_lock hold(lock);
-        for (const GfxCommand& command : commands) scenes.record(room, command);
-        scenes.record_map(room, layer, map);
-    }
-    for (const GfxCommand& command : commands) send_graphics(all_in(room), command);
+    change_layers(room, commands, [&] { scenes.record_map(room, layer, map); });
 }
 
 std::shared_ptr<const TileMap> NetState::room_map(const std::string& room, std::uint8_t layer) const {
@@ -202,15 +221,29 @@ void NetState::push_room_tilemaps(bool fast) {
 }
 
 void NetState::pop_room_tilemaps(std::span<const std::uint8_t> made) {
-    std::unique_lock hold(lock);
-    const RoomScenes ended = scenes.pop(made);
-    for (const auto& [slot, player] : players) {
-        if (!player.outbox) continue;
-        const std::lock_guard as_seen(player.view->lock);
-        for (const GfxCommand& command : scenes.changes_since(ended, made, player.record.room))
-            player.outbox->put_or_warn(encode_graphics_frame(command));
-        player.view->scrolls.clear();
+    RoomScenes::Messages to_pack;
+    {
+        std::shared_lock hold(lock);
+        if (somebody_packs()) to_pack = scenes.maps_before_scene();
     }
+    for (const SharedMessage& map : to_pack) packed(map);
+    std::vector<std::pair<ProgramSlot, std::vector<View::Scrolled>>> scrolled;
+    {
+        std::unique_lock hold(lock);
+        const RoomScenes ended = scenes.pop(made);
+        std::map<std::string, RoomScenes::Changes> rooms;
+        for (const auto& [slot, player] : players) {
+            if (!player.view) continue;
+            const auto [entry, is_new] = rooms.try_emplace(player.record.room);
+            if (is_new) entry->second = scenes.changes_since(ended, made, player.record.room);
+            for (const std::uint8_t layer : entry->second.destroyed) {
+                const GfxCommand command{C::DestroyLayer{layer}};
+                scrolled.emplace_back(slot, player.view->put(command, encode_graphics_frame(command), {}));
+            }
+            player.view->put(entry->second.messages);
+        }
+    }
+    for (auto& [slot, places] : scrolled) tell_places(slot, std::move(places));
 }
 
 }  // namespace vorex

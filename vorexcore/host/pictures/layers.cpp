@@ -127,12 +127,6 @@ void set_scroll(Call& call) {
     if (!call.program.graphics->is_redundant(scroll)) draw(call, scroll);
 }
 
-/// Sprites are the world's, so a player whose program has scrolled a layer was told other places for them than the
-/// rest.
-void scroll_back(const Program& program, std::uint8_t layer) {
-    if (side_of(program) == Side::PLAYER) program.net->set_player_scroll(program.slot, layer, 0, 0);
-}
-
 void free_layer(Call& call) {
     const auto layer = layer_number(call, N::name);
     if (!layer) return;
@@ -141,14 +135,13 @@ void free_layer(Call& call) {
         return;
     }
     remove_own_sprites(call.context, call.program.world->sprites_on_layer(*layer));
-    if (send_layer_command(call, C::FreeLayer{*layer})) scroll_back(call.program, *layer);
+    send_layer_command(call, C::FreeLayer{*layer});
 }
 
 void reset_layers(Call& call) {
     if (side_of(call.program) == Side::HOST) call.program.net->clear_tilemap_records();
     send_graphics(call, C::ResetLayers{});
     call.context.drawing.current_layer = 0;
-    for (unsigned layer = 0; layer <= UINT8_MAX; ++layer) scroll_back(call.program, std::uint8_t(layer));
 }
 
 constexpr Statement rows[] = {

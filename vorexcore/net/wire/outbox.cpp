@@ -53,19 +53,28 @@ std::optional<std::uint64_t> Outbox::keep_place() {
     return {};
 }
 
-void Outbox::fill(std::uint64_t place, SharedMessage message) {
+/// Stands where a place was given up.
+static const SharedMessage& nothing() {
     static const SharedMessage nothing = websocket::make_message(websocket::Opcode::pong, "");
-    if (!message) message = nothing;
-    if (packs) message = packed(message);
+    return nothing;
+}
+
+void Outbox::fill(std::uint64_t place, SharedMessage message) {
+    if (message && packs) message = packed(message);
+    const std::size_t size = message ? message->bytes().size() : 0;
     bool is_lost = false;
     {
         std::unique_lock lock(mutex);
         if (gone) return;
-        is_lost = bytes && bytes + message->bytes().size() > max_bytes;
-        const SharedMessage& sent = is_lost ? nothing : message;
-        bytes += sent->bytes().size();
-        waiting.at(place - taken_before) = sent;
+        is_lost = bytes && bytes + size > max_bytes;
         --kept;
+        if (message && !is_lost) {
+            bytes += size;
+        } else {
+            message = nothing();
+            ++given_up;
+        }
+        waiting.at(place - taken_before) = std::move(message);
         if (!held) wake_after(lock);
     }
     if (is_lost) warn_of_loss();
@@ -153,9 +162,16 @@ void Outbox::wake_after(std::unique_lock<std::mutex>& lock) {
 void Outbox::take_waiting() {
     const auto end = kept ? std::ranges::find(waiting, nullptr) : waiting.end();
     taken_before += std::uint64_t(end - waiting.begin());
-    if (end == waiting.end()) return leaving.swap(waiting);
-    leaving.assign(std::move_iterator(waiting.begin()), std::move_iterator(end));
-    waiting.erase(waiting.begin(), end);
+    if (end == waiting.end()) {
+        leaving.swap(waiting);
+    } else {
+        leaving.assign(std::move_iterator(waiting.begin()), std::move_iterator(end));
+        waiting.erase(waiting.begin(), end);
+    }
+    if (!given_up) return;
+    const std::size_t left_out = std::erase(leaving, nothing());
+    given_up -= left_out;
+    count -= left_out;
 }
 
 Outbox::Batch Outbox::take() {

@@ -83,7 +83,7 @@ private:
     std::function<void()> wake;
     std::vector<SharedMessage> joining, waiting;  // null: a place that is kept
     std::uint64_t taken_before = 0;               // how many were in front of those that wait
-    std::size_t kept = 0;
+    std::size_t kept = 0, given_up = 0;
     bool held = true, awake = false, closing = false, gone = false;
     std::atomic<bool> is_given_up = false;  // nobody waits for room any more
     std::uint16_t close_code = 0;

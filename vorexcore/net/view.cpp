@@ -1,0 +1,147 @@
+#include "vorexcore/net/view.h"
+
+namespace vorex {
+
+using C = GfxCommand;
+
+// ---- commands with places ----
+
+/// The layers of the sprites that a command places without naming one.
+static void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<SpriteId, std::uint8_t>& layers) {
+    const auto note = [&](SpriteId id) { layers[id] = world.layer_of(id); };
+    if (const auto* move = command.value.get_if<C::MoveSprite>()) {
+        note(move->id);
+    } else if (const auto* set = command.value.get_if<C::SetSprite>()) {
+        if (!set->layer) note(set->id);
+    } else if (const auto* batch = command.value.get_if<C::Batch>()) {
+        for (const auto& inner : batch->commands) note_layers(inner, world, layers);
+    }
+}
+
+static void take_off(const ScrollOffsets& offsets, std::uint8_t layer, auto& placed) {
+    const auto found = offsets.find(layer);
+    if (found == offsets.end()) return;
+    placed.x -= found->second.x;
+    placed.y -= found->second.y;
+}
+
+static void shift(GfxCommand& command, const ScrollOffsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
+    const auto layer_of = [&](SpriteId sprite) {
+        const auto found = layers.find(sprite);
+        return found == layers.end() ? std::uint8_t(0) : found->second;
+    };
+    if (auto* move = command.value.get_if<C::MoveSprite>()) {
+        take_off(offsets, layer_of(move->id), *move);
+    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
+        take_off(offsets, set->layer ? *set->layer : layer_of(set->id), *set);
+    } else if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
+        for (auto& one : update->updates) take_off(offsets, one.layer.value_or(0), one);
+    } else if (auto* batch = command.value.get_if<C::Batch>()) {
+        for (auto& inner : batch->commands) shift(inner, offsets, layers);
+    }
+}
+
+PlacedCommand::PlacedCommand(const GfxCommand& command, const SpriteWorld* world) : command(command) {
+    if (world) note_layers(command, *world, layers);
+}
+
+const SharedMessage& PlacedCommand::plain() {
+    if (!message) message = encode_graphics_frame(command);
+    return message;
+}
+
+SharedMessage PlacedCommand::seen_from(const ScrollOffsets& offsets) const {
+    GfxCommand own = command;
+    shift(own, offsets, layers);
+    return encode_graphics_frame(own);
+}
+
+// ---- what the player sees ----
+
+void View::put(PlacedCommand& command) {
+    ScrollOffsets seen;
+    LateMessage own;
+    {
+        const std::lock_guard hold(lock);
+        if (offsets.empty()) return void(outbox->put_or_warn(command.plain()));
+        if (!command.is_long()) return void(outbox->put_or_warn(command.seen_from(offsets)));
+        own.keep_place_in(outbox);
+        seen = offsets;
+    }
+    own.put(command.seen_from(seen));
+}
+
+void View::put(const SharedMessage& plain, const std::function<const MovedSprites&()>& moved) {
+    const std::lock_guard hold(lock);
+    outbox->put_or_warn(offsets.empty() ? plain : moved().seen_from(offsets));
+}
+
+static bool is_same(const C::SetScroll& a, const C::SetScroll& b) {
+    return a.x == b.x && a.y == b.y && a.angle == b.angle;
+}
+
+std::vector<View::Scrolled> View::scroll(const C::SetScroll& to, const std::function<void()>& before) {
+    std::vector<Scrolled> scrolled;
+    // Two threads of a program may scroll at once. Whichever is last holds for the layer and for what stands on it.
+    const std::lock_guard hold(lock);
+    const auto known = scrolls.find(to.layer);
+    if (known != scrolls.end() && is_same(known->second, to)) return scrolled;
+    if (before) before();
+    if (outbox->put_or_warn(encode_graphics_frame({to}, outbox->next_frame_value())) == Outbox::Put::queued) {
+        scrolls[to.layer] = to;
+        scroll(to.layer, {to.x, to.y}, scrolled);
+    } else {
+        scrolls.clear();
+    }
+    return scrolled;
+}
+
+std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMessage& message,
+                                      const RoomScenes::Scene& room) {
+    std::vector<Scrolled> scrolled;
+    const auto scroll_all_to = [&](ScrollOffsets wanted) {
+        for (unsigned layer = 0; layer <= UINT8_MAX; ++layer)
+            scroll(std::uint8_t(layer), wanted[std::uint8_t(layer)], scrolled);
+    };
+    const std::lock_guard hold(lock);
+    outbox->put_or_warn(message);
+    scrolls.clear();
+    if (const auto* freed = command.value.get_if<C::FreeLayer>()) {
+        scroll(freed->id, {}, scrolled);
+    } else if (const auto* destroyed = command.value.get_if<C::DestroyLayer>()) {
+        scroll(destroyed->id, {}, scrolled);
+    } else if (command.value.get_if<C::ResetLayers>()) {
+        scroll_all_to({});
+    } else if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
+        scenes.push_back({offsets, room});
+    } else if (command.value.get_if<C::SceneRestore>() && !scenes.empty()) {
+        // Another thread may scroll while a scene begins or ends. What counts is the order in which the client hears.
+        Scene before = std::move(scenes.back());
+        scenes.pop_back();
+        scroll_all_to(std::move(before.offsets));
+        for (const SharedMessage& change : RoomScenes::transition(std::move(before.room), room))
+            outbox->put_or_warn(change);
+    }
+    return scrolled;
+}
+
+void View::put(const RoomScenes::Messages& changes) {
+    if (changes.empty()) return;
+    const std::lock_guard hold(lock);
+    for (const SharedMessage& change : changes) outbox->put_or_warn(change);
+    scrolls.clear();
+}
+
+void View::scroll(std::uint8_t layer, Point2F to, std::vector<Scrolled>& scrolled) {
+    const auto before = offsets.find(layer);
+    const Point2F old = before == offsets.end() ? Point2F() : before->second;
+    if (to.x == old.x && to.y == old.y) return;
+    if (to.x == 0 && to.y == 0)
+        offsets.erase(layer);
+    else
+        offsets[layer] = to;
+    scrolled.push_back({layer, to});
+    scrolled.back().message.keep_place_in(outbox);
+}
+
+}  // namespace vorex

@@ -1,0 +1,72 @@
+// How the layers are scrolled on one player's screen, and so where that player sees what stands on them.
+#pragma once
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "vorexchannel/fair_mutex.h"
+#include "vorexcore/net/room_scenes.h"
+#include "vorexcore/net/wire/moved_sprites.h"
+#include "vorexcore/net/wire/outbox.h"
+#include "vorexcore/world/sprite_world.h"
+
+namespace vorex {
+
+/// A command with places in the world, for many players. It is written once for all who haven't scrolled.
+class PlacedCommand {
+public:
+    /// Without a world, nobody has. It is asked for the layers that the command doesn't name.
+    PlacedCommand(const GfxCommand& command, const SpriteWorld* world);
+
+    const SharedMessage& plain();
+    SharedMessage seen_from(const ScrollOffsets& offsets) const;
+    /// Writing it may take long, so that happens without any lock.
+    bool is_long() const { return command.value.get_if<GfxCommand::Batch>(); }
+
+private:
+    const GfxCommand& command;
+    std::map<SpriteId, std::uint8_t> layers;
+    SharedMessage message;
+};
+
+/// Its lock is held while a message gets its place in the player's box, and only for that moment. So the places that
+/// the player is told fit the scrolling that they have heard of before.
+class View {
+public:
+    explicit View(std::shared_ptr<Outbox> outbox) : outbox(std::move(outbox)) {}
+
+    void put(PlacedCommand& command);
+    /// `moved` is the same for players who have scrolled.
+    void put(const SharedMessage& plain, const std::function<const MovedSprites&()>& moved);
+
+    /// A layer was scrolled. Whoever has done that fills the place which was kept for where its sprites are now.
+    struct Scrolled {
+        std::uint8_t layer;
+        Point2F to;
+        LateMessage message = {};
+    };
+    /// The player's program scrolls a layer. `before` is called first, unless the player has heard of exactly that.
+    std::vector<Scrolled> scroll(const GfxCommand::SetScroll& to, const std::function<void()>& before);
+    /// Any other command about layers. `room` is what the host shows to the player: a scene's end brings that back.
+    std::vector<Scrolled> put(const GfxCommand& command, const SharedMessage& message, const RoomScenes::Scene& room);
+
+    /// What takes the screen from one picture of the host's to another.
+    void put(const RoomScenes::Messages& changes);
+
+    const std::shared_ptr<Outbox> outbox;
+
+private:
+    struct Scene {
+        ScrollOffsets offsets;
+        RoomScenes::Scene room;
+    };
+    void scroll(std::uint8_t layer, Point2F to, std::vector<Scrolled>& scrolled);
+
+    FairMutex lock;
+    ScrollOffsets offsets;
+    std::vector<Scene> scenes;                              // as it was when each open scene began
+    std::map<std::uint8_t, GfxCommand::SetScroll> scrolls;  // as the client was told, and nothing has undone since
+};
+
+}  // namespace vorex
