@@ -1,6 +1,7 @@
 // One game in each language, in the real server: players can't tell which one it is written in.
 #include <list>
 #include <ostream>
+#include <regex>
 
 #include "running_server.h"
 #include "tests/support/sanitizers.h"
@@ -14,7 +15,9 @@ namespace {
 struct Version {
     std::string language, main_file, text;
 
-    Files files() const { return {{"vorexnet.json", R"({"maxPlayers": 255})"}, {main_file, text}}; }
+    Files files() const {
+        return {{"vorexnet.json", R"({"maxPlayers": 255, "hostData": {"last": "int"}})"}, {main_file, text}};
+    }
 };
 void PrintTo(const Version& version, std::ostream* out) { *out << version.language; }
 
@@ -239,12 +242,14 @@ TEST_P(TheGamesCode, changesNeitherBySavesNorBeforeTheNextStart) {
 const Version passing[] = {
     {"VorexBasic", "main.bas", R"(
 SUB One(x)
+  HOST.last = x
   EVENT CLIENTS "Say" (x)
 END SUB
 CALL EVENT One() AS "one"
 CALL EVENT One() AS "more")" + stay},
     {"VorexBasic2", "main.vorex", R"(
 FUNCTION One(x)
+  host.last = x
   EVENT "Say" !! args([x]) target("clients")
 END FUNCTION
 FUNCTION More(x, y = 1)
@@ -253,7 +258,9 @@ CALL EVENT One, "one"
 CALL EVENT More, "more")" + stay},
     {"Python", "main.py", R"(
 import functools, vorex
-def one(x): vorex.event("Say", args=[x], target="clients")
+def one(x):
+    vorex.host["last"] = x
+    vorex.event("Say", args=[x], target="clients")
 def more(x, y=1): pass
 def rest(x, *others): pass
 vorex.call_event(one, "one")
@@ -263,11 +270,13 @@ vorex.call_event(functools.partial(more, y=2), "part")
 vorex.call_event([].append, "list")
 while True: vorex.delay(60000))"},
     {"Luau", "main.luau", R"lua(
-vorex.call_event(function(x) if x then vorex.event("Say", { args = { x }, target = "clients" }) end end, "one")
+vorex.call_event(function(x)
+  if x then vorex.host.last = x vorex.event("Say", { args = { x }, target = "clients" }) end
+end, "one")
 vorex.call_event(function(x, y) end, "more")
 while true do vorex.delay(60000) end)lua"},
     {"JavaScript", "main.js", R"js(
-vorex.call_event((x) => vorex.event("Say", { args: [x], target: "clients" }), "one");
+vorex.call_event((x) => { vorex.host.last = x; vorex.event("Say", { args: [x], target: "clients" }); }, "one");
 vorex.call_event((x, y = 1) => {}, "more");
 await new Promise(() => {});)js"},
 };
@@ -283,6 +292,20 @@ TEST_P(AnySignal, leavesTheHostPlaying) {
         ann.signal_host(name), ann.signal_host(name, {one, one, one});
     ann.signal_host("one", {{SignalArrayProto{{list}}}});
     ann.await(R"({"t":"array","v":[{"t":"array","v":[)");
+}
+
+TEST_P(AnySignal, comesBackAsItWasSent) {
+    RunningServer server(GetParam().files());
+    Player ann(server, "Ann");
+    const auto row = [](std::int64_t a, std::int64_t b, std::int64_t c) {
+        return SignalValueProto{SignalArrayProto{{{a}, {b}, {c}}}};
+    };
+    ann.signal_host("one", {{SignalArrayProto{{row(1, 2, 3), row(4, 5, 6)}}}});
+    ann.await(R"({"LAST":[[1,2,3],[4,5,6]]})");
+    std::string heard = ann.await("Say");
+    for (int depth = 0; depth < 2; ++depth)
+        heard = std::regex_replace(heard, std::regex(R"(\{"t":"\w+","v":([^{}]+)\})"), "$1");
+    EXPECT_THAT(heard, testing::HasSubstr(R"("v":[[1,2,3],[4,5,6]])"));
 }
 
 }  // namespace

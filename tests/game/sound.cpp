@@ -61,6 +61,28 @@ END IF)" + stay);
     }
 }
 
+TEST(Songs, areAskedForAgainOnceAClientHasAnsweredTooLate) {
+    RunningServer server(R"(
+SUB Ask()
+  EVENT CLIENT 1 "Say" (STR$(MUSICPOSITION()))
+END SUB
+CALL EVENT Ask() AS "ask")" +
+                         stay);
+    Player ann(server, "Ann");
+    const auto answer = [&] { ann.send(R"({"type":"audio","event":{"event":"MusicPosition","position_ticks":48}})"); };
+    ann.signal_own("ask");
+    ann.await("QueryMusicPosition");
+    for (int i = 0; i < 2; ++i, ann.signal_own("ask")) EXPECT_EQ(ann.hear(), "0");
+    EXPECT_EQ(ann.hear(), "0");
+    std::string position = "0";
+    for (answer(); position == "0"; position = ann.hear()) {  // a slow machine may be late again
+        ann.signal_own("ask");
+        ann.await("QueryMusicPosition");
+        answer();
+    }
+    EXPECT_EQ(position, "48");
+}
+
 TEST(PlayingAlone, aScriptReachesShadersSongsAndInstruments) {
     const auto game = make_folder_with({{"main.py", R"(import vorex
 vorex.shader("glow", """

@@ -125,7 +125,7 @@ Result<GameValue> array_of_any_rank(const Value& array, Shape shape, std::size_t
     if (shape.empty()) shape = {array_of(array).size};
     std::vector<GameValue> elements;
     TRY(add_elements(elements, array, shape.size(), depth));
-    return GameValue::make<Array>(std::move(elements), std::move(shape));
+    return GameValue::make<Array>(std::move(elements), std::move(shape), true);
 }
 
 Result<GameValue> convert(const Value& value, Wanted wanted, std::size_t depth) {

@@ -153,7 +153,7 @@ GameValue Intake::List::merged() const {
     all.reserve(elements.size() * elements.front().as<Array>().size());
     for (const GameValue& row : elements) std::ranges::move(row.as<Array>().elements(), std::back_inserter(all));
     shape.insert(shape.begin(), elements.size());
-    return make_array(std::move(all), std::move(shape));
+    return make_array(std::move(all), std::move(shape), true);
 }
 
 GameValue Intake::List::finish() {

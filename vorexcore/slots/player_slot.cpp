@@ -40,7 +40,7 @@ void PlayerSlot::received(InboundMessage message) {
         bridge->screen.send_event(GfxEvent::LineInputComplete{std::move(line->text)});
     } else if (auto* audio = message.value.get_if<In::Audio>()) {
         log_sound_fault(audio->event);
-        bridge->speakers.send_event(std::move(audio->event));
+        bridge->heard_from_speakers(std::move(audio->event));
     } else if (const auto* handled = message.value.get_if<In::NetClientSignalAck>()) {
         std::lock_guard hold(lock);
         if (!ended) state->ack_pending(number, true, handled->reply_token);

@@ -72,15 +72,21 @@ Result<AudioEvent> SlotBridge::send_blocking(AudioCommand command, const std::st
         TRY(send(std::move(command)));
         return answer;
     }
-    if (client_is_silent) return answer;
+    const auto answers_before = music_answers.load();
+    if (answers_before == music_answers_before_silence) return answer;
     wait_for_client();
     const auto ask = [&](const AudioCommand& request) {
         client->put_or_warn(encode_audio_frame(request, client->next_frame_value()));
     };
     auto heard = speakers.send_blocking(command, ask, stop, patience);
-    if (!heard && !stop.stop_requested()) client_is_silent = true;
+    if (!heard && !stop.stop_requested()) music_answers_before_silence = answers_before;
     // An error doesn't say what it is about: it ends the wait, but not the program.
     return heard && !heard->value.get_if<AudioEvent::Error>() ? *std::move(heard) : answer;
+}
+
+void SlotBridge::heard_from_speakers(AudioEvent event) {
+    if (event.value.is_any<AudioEvent::MusicLength, AudioEvent::MusicPosition>()) ++music_answers;
+    speakers.send_event(std::move(event));
 }
 
 void SlotBridge::send(const ProgramError& error) {

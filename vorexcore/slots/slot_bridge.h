@@ -31,9 +31,9 @@ public:
     /// Of the first end that the program reported; 0 without one.
     std::uint32_t exit_code() const;
 
-    /// Bring what the client answers.
+    /// Brings what the client answers.
     GfxChannel screen;
-    AudioChannel speakers;
+    void heard_from_speakers(AudioEvent event);
 
 private:
     /// What the program sends its own player is never dropped: it goes no faster than they read.
@@ -46,9 +46,11 @@ private:
     const std::shared_ptr<Outbox> client;
     const std::stop_token program_stop;
 
-    std::atomic<bool> frame_waits = false;       // it begins with the first thing that is drawn in it
-    std::atomic<bool> client_is_silent = false;  // it has left a question about its music unanswered
-    mutable std::mutex lock;                     // guards what follows
+    std::atomic<bool> frame_waits = false;  // it begins with the first thing that is drawn in it
+    AudioChannel speakers;
+    // A client that leaves a question about its music unanswered is asked no more until an answer comes after all.
+    std::atomic<std::uint64_t> music_answers = 1, music_answers_before_silence = 0;
+    mutable std::mutex lock;  // guards what follows
     std::optional<std::uint32_t> code;
 };
 

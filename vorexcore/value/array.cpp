@@ -54,10 +54,10 @@ std::optional<std::size_t> element_count(std::span<const std::size_t> shape) {
 }
 
 Array::Array(std::vector<GameValue> elements) : storage(std::move(elements)), dimensions{own.size()} {}
-Array::Array(std::vector<GameValue> elements, Shape shape)
-    : storage(std::move(elements)), dimensions(std::move(shape)) {}
-Array::Array(GameValue parent, std::size_t base, Shape shape)
-    : dimensions(std::move(shape)), parent(std::move(parent)), base(base) {}
+Array::Array(std::vector<GameValue> elements, Shape shape, bool from_lists)
+    : from_lists(from_lists), storage(std::move(elements)), dimensions(std::move(shape)) {}
+Array::Array(GameValue parent, std::size_t base, Shape shape, bool from_lists)
+    : from_lists(from_lists), dimensions(std::move(shape)), parent(std::move(parent)), base(base) {}
 Array::~Array() { bury(storage); }
 
 std::size_t Array::size() const {
@@ -231,14 +231,14 @@ GameValue Array::slice(std::span<const std::int64_t> leading) const {
         from += at * product(std::span(all).subspan(i + 1));
     }
     return GameValue::make<Array>(is_view() ? parent : GameValue::share(*this), base + from,
-                                  Shape(all.begin() + leading.size(), all.end()));
+                                  Shape(all.begin() + leading.size(), all.end()), from_lists);
 }
 
 GameValue make_list(std::vector<GameValue> elements) { return GameValue::make<Array>(std::move(elements)); }
 
-GameValue make_array(std::vector<GameValue> elements, Shape shape) {
+GameValue make_array(std::vector<GameValue> elements, Shape shape, bool from_lists) {
     if (element_count(shape) != elements.size()) return GameValue::unset();
-    return GameValue::make<Array>(std::move(elements), std::move(shape));
+    return GameValue::make<Array>(std::move(elements), std::move(shape), from_lists);
 }
 
 GameValue make_filled_array(Shape shape, const GameValue& fill) {

@@ -26,8 +26,11 @@ public:
     /// A list.
     explicit Array(std::vector<GameValue> elements);
     /// As many elements as the shape says.
-    Array(std::vector<GameValue> elements, Shape shape);
+    Array(std::vector<GameValue> elements, Shape shape, bool from_lists = false);
     ~Array() override;
+
+    /// A script has written it as lists in lists, the first index outside, and so to_rows() gives it back.
+    const bool from_lists = false;
 
     bool is_view() const { return parent.is_set(); }
     std::size_t size() const;
@@ -85,7 +88,7 @@ public:
     GameValue slice(std::span<const std::int64_t> leading) const;
 
 private:
-    Array(GameValue parent, std::size_t base, Shape shape);
+    Array(GameValue parent, std::size_t base, Shape shape, bool from_lists);
 
     HeldLock guard() const { return HeldLock(held_by(1) ? nullptr : &lock); }
     /// The element's place, or one beyond all elements.
@@ -123,7 +126,7 @@ private:
 
 GameValue make_list(std::vector<GameValue> elements);
 /// Unset if the shape has another number of elements.
-GameValue make_array(std::vector<GameValue> elements, Shape shape);
+GameValue make_array(std::vector<GameValue> elements, Shape shape, bool from_lists = false);
 /// Each element is a copy of its own; unset if the array would be too large.
 GameValue make_filled_array(Shape shape, const GameValue& fill);
 
@@ -139,20 +142,18 @@ template <class Result, class Element, class List>
 Result to_rows(const Array& array, Element element, List list) {
     const Shape shape = array.shape();
     const auto elements = array.elements();
-    const auto level = [&](const auto& deeper, std::size_t dimension, std::size_t before,
-                           std::size_t stride) -> Result {
+    Shape strides(shape.size(), 1);
+    for (std::size_t i = shape.size(); i-- > 1;) strides[i - 1] = strides[i] * shape[i];
+    const auto level = [&](const auto& deeper, std::size_t depth, std::size_t at) -> Result {
+        if (depth == shape.size()) return element(at < elements.size() ? elements[at] : GameValue::unset());
+        const std::size_t dimension = array.from_lists ? depth : shape.size() - 1 - depth;
         std::vector<Result> results;
         results.reserve(shape[dimension]);
-        for (std::size_t i = 0; i < shape[dimension]; ++i) {
-            const std::size_t at = before + i * stride;
-            if (dimension > 0)
-                results.push_back(deeper(deeper, dimension - 1, at, stride * shape[dimension]));
-            else
-                results.push_back(element(at < elements.size() ? elements[at] : GameValue::unset()));
-        }
+        for (std::size_t i = 0; i < shape[dimension]; ++i)
+            results.push_back(deeper(deeper, depth + 1, at + i * strides[dimension]));
         return list(std::move(results));
     };
-    return shape.empty() ? list(std::vector<Result>()) : level(level, shape.size() - 1, 0, 1);
+    return shape.empty() ? list(std::vector<Result>()) : level(level, 0, 0);
 }
 
 }  // namespace vorex

@@ -13,7 +13,7 @@ namespace {
 GameValue copy_of(const Array& array, std::vector<GameValue> elements) {
     Shape shape = array.shape();
     if (element_count(shape) != elements.size()) shape = {elements.size()};
-    return GameValue::make<Array>(std::move(elements), std::move(shape));
+    return GameValue::make<Array>(std::move(elements), std::move(shape), array.from_lists);
 }
 
 bool is_container(const GameValue& value) { return value.kind() == Kind::ARRAY || value.kind() == Kind::OBJECT; }
