@@ -4,6 +4,10 @@
 # as, and the size of its frames: LOADIMG "hero.png", "hero" AS SPRITESHEET(16, 16), in whichever language.
 set -euo pipefail
 viewer=$(cd "$(dirname "$0")/../examples/viewer" && pwd)
+if [ -n "$(ls -A "$2" 2>/dev/null)" ] && [ ! -e "$2/pictures.txt" ]; then
+    echo "$2 holds something else, which the page would replace." >&2
+    exit 1
+fi
 rm -rf "$2" && mkdir -p "$2" && page=$(cd "$2" && pwd)
 cd "$1"
 files() { find -L . -name '.?*' -prune -o -type f \( "$@" \) -printf '%P\n'; }

@@ -98,6 +98,15 @@ TEST(Json, IsADocumentForOtherPrograms) {
     EXPECT_EQ(record::to_json(to_net_value(make_list({infinity, GameValue::make<Promise>(1), 2}))), "[null,null,2]");
 }
 
+TEST(NetValues, ofAGridAreItsRowsAndThoseOfAScriptsListsAreTheseLists) {
+    const auto sent = [](const GameValue& value) { return record::to_json(to_net_value(value)); };
+    EXPECT_EQ(sent(make_array({1, 2, 3, 4, 5, 6}, {2, 3})), "[[1,4],[2,5],[3,6]]");
+    const GameValue lists = make_array({1, 2, 3, 4, 5, 6}, {2, 3}, true);
+    EXPECT_EQ(sent(lists), "[[1,2,3],[4,5,6]]");
+    EXPECT_EQ(sent(deep_copy(lists)), "[[1,2,3],[4,5,6]]");
+    EXPECT_EQ(sent(make_array({1, 2, 3, 4, 5, 6, 7, 8}, {2, 2, 2}, true)), "[[[1,2],[3,4]],[[5,6],[7,8]]]");
+}
+
 TEST(Signals, BecomeGameValues) {
     SignalValueProto object{
         SignalObjectProto{{{"gone", {}}, {"x", SignalValueProto{}}, {"y", {{int64_t(1)}}}, {"y", {{2.5}}}}}};

@@ -39,6 +39,18 @@ SUB NextRound()
     HOST.round = HOST.round + 1
 END SUB
 
+SUB Keys()
+    EVENT CLIENT ME.SLOT "Keys" (KEYDOWN("ArrowRight"))
+END SUB
+SUB Menu()
+    BEGIN SCENE "menu"
+    DELAY UNTIL "play"
+    END SCENE
+END SUB
+SUB ClearMap()
+    FREE LAYER 1
+END SUB
+
 SCREEN 320, 200
 LOADIMG "tiles.png", "two frames" AS SPRITESHEET(16, 16)
 IF ME.ISHOST THEN
@@ -48,6 +60,9 @@ IF ME.ISHOST THEN
     SHOW SPRITE 1
 ELSE
     CALL EVENT Say() AS "chat"
+    CALL EVENT Keys() AS "keys"
+    CALL EVENT Menu() AS "menu"
+    CALL EVENT ClearMap() AS "clear"
 END IF`;
 async function fire(tab, event, text, program = "your program") {
     await tab.enter({Event: event, Text: text});
@@ -76,8 +91,9 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
         const pen = document.querySelector("canvas").getContext("2d");
         return places.map(([x, y]) => [...pen.getImageData(x, y, 1, 1).data.slice(0, 3)].map(Boolean).map(Number).join(""));
     }, [[4, 8], [12, 8], [20, 8], [28, 8], [104, 108], [112, 108], [204, 104]]);
-    const expected = "100 010 111 001 111 001 000";
-    await until(async () => (await colours()).join(" ") === expected);
+    const shows = expected => until(async () => (await colours()).join(" ") === expected);
+    const expected = "100 010 111 001 111 001 000", withoutMap = "000 000 000 000 111 001 000";
+    await shows(expected);
 
     await fire(tab, "next", "", "the host's");
     await tab.sees("round 1");
@@ -88,6 +104,22 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
     await fire(tab, "chat", line);
     await tab.sees(`You: said ${line.trim()}`);
     await tab.sees("Heard: 210, 160");
+
+    await page.keyboard.down("ArrowRight");  // which plays again after the chat
+    await fire(tab, "keys", "");
+    await tab.sees("Keys: 1");
+    await tab.field("Text").focus();
+    await page.keyboard.up("ArrowRight");
+    await fire(tab, "keys", "");
+    await tab.sees("Keys: 0");
+
+    await fire(tab, "menu", "");
+    await shows(withoutMap);
+    await fire(tab, "play", "");
+    await shows(expected);
+    await fire(tab, "clear", "");
+    await shows(withoutMap);
+
     await fire(tab, "chat", "hello");
     await tab.sees(/^Your program has a fault in main.bas, line 13: .* Your program has ended. The connection is closed.$/);
     await page.reload();
