@@ -76,8 +76,7 @@ enum class Fault : std::uint8_t {
     player_shaders,  // of players' programs on layers
     stays,           // what happens while a player is in a scene
 };
-constexpr Fault off[] = {Fault::scaled_to,    Fault::free_layer,     Fault::reset_layers,
-                         Fault::scene_layers, Fault::player_shaders, Fault::stays};
+constexpr Fault off[] = {Fault::scaled_to, Fault::player_shaders};
 bool is_off(Fault kind) { return std::ranges::count(off, kind) != 0; }
 
 /// Makes up what programs do. Each has four sprites: behaviours move only the last two, which have SYNC.
