@@ -70,11 +70,7 @@ END IF
 /// What the server gets wrong as yet, so that no game has it. Each entry goes with its mend.
 enum class Fault : std::uint8_t {
     scaled_to,       // SCALETO, then another picture
-    free_layer,      // FREE LAYER under sprites of others
-    reset_layers,    // RESET LAYERS of those that a player has scrolled
-    scene_layers,    // the same with layers that the host has made in a scene
     player_shaders,  // of players' programs on layers
-    stays,           // what happens while a player is in a scene
 };
 constexpr Fault off[] = {Fault::scaled_to, Fault::player_shaders};
 bool is_off(Fault kind) { return std::ranges::count(off, kind) != 0; }
@@ -166,17 +162,14 @@ private:
     std::string of_host() {
         const int layer = 1 + below(3);
         std::string text;
-        switch (in_scene && is_off(Fault::scene_layers) ? 5 : below(6)) {
+        switch (below(6)) {
             case 0: text = fmt::format("CREATE LAYER {}, {}, 50", layer, 50 + below(9)); break;
             case 1:
                 text = fmt::format("tiles(0, 0) = {}\nCREATE MAP FROM tiles TILESET \"{}\" TILESIZE 4 AS LAYER {}",
                                    below(9), any({"hero", "coin"}), layer);
                 break;
-            case 2:
-                if (is_off(Fault::free_layer)) return "";
-                text = fmt::format("FREE LAYER {}", layer);
-                break;
-            case 3: return below(3) || is_off(Fault::reset_layers) ? scene(0) : "RESET LAYERS";
+            case 2: text = fmt::format("FREE LAYER {}", layer); break;
+            case 3: return below(3) ? scene(0) : "RESET LAYERS";
             default:
                 text = fmt::format("SET LAYER {} {}", layer,
                                    any({"ON", "OFF", "ALPHA(0.5)", "ALPHA(1)", "WRAPX ON", "CLIP (1, 1)-(9, 9)",
@@ -200,10 +193,8 @@ private:
         switch (below(6)) {
             case 0: return fmt::format("SET SCROLL ({}, {})", below(50), below(50));
             case 1: return fmt::format("WITH LAYER 1\nSET SCROLL ({}, {})\nEND WITH", below(50), below(50));
-            case 2:
-                if (in_scene && is_off(Fault::stays)) return "";
-                return fmt::format("SET ROOM \"{}\"", any({"", "red", "blue"}));
-            case 3: return !is_off(Fault::free_layer) ? "CREATE LAYER 4, 9, 9\nFREE LAYER 4" : "";
+            case 2: return fmt::format("SET ROOM \"{}\"", any({"", "red", "blue"}));
+            case 3: return "CREATE LAYER 4, 9, 9\nFREE LAYER 4";
             case 4:
                 if (is_off(Fault::player_shaders)) return "";
                 return fmt::format("SET LAYER {} SHADER {}", 1 + below(3), any({"\"glow\"", "NONE"}));
@@ -236,7 +227,7 @@ std::vector<Deed> make_up_game(unsigned seed) {
     std::set<int> staying;
     for (int i = 0; i < 60; ++i) {
         Deed deed{i % 3, i < 3 ? chance.all_sprites(i) : chance.statements(i % 3)};
-        if (deed.program && i > 3 && !is_off(Fault::stays) && !chance.below(5))
+        if (deed.program && i > 3 && !chance.below(5))
             deed.stay = staying.insert(deed.program).second ? Deed::begins : Deed::ends;
         if (deed.stay == Deed::ends) staying.erase(deed.program);
         deeds.push_back(std::move(deed));
@@ -265,14 +256,8 @@ static std::string beginning_of(const std::vector<Deed>& deeds) {
     return fmt::format("{}drawing = {}\n{}", motions, draws, layers);
 }
 
-PlayedGame::PlayedGame(const std::vector<Deed>& deeds) : party(beginning_of(deeds), steps_of(deeds), "PARTICLES") {
-    std::map<int, std::uint64_t> stays;
-    const auto end_stay = [&](int program) {
-        const auto stay = stays.extract(program);
-        if (stay.empty()) return;
-        party.run(program, deeds.size());
-        party.finish(stay.mapped());
-    };
+PlayedGame::PlayedGame(const std::vector<Deed>& deeds)
+    : party(beginning_of(deeds), steps_of(deeds), "PARTICLES"), leaving(deeds.size()) {
     enter(1), enter(2);
     for (std::size_t i = 0; i < deeds.size(); ++i) {
         const auto& [program, text, stay] = deeds[i];
@@ -287,7 +272,13 @@ PlayedGame::PlayedGame(const std::vector<Deed>& deeds) : party(beginning_of(deed
         }
         read();
     }
-    end_stay(1), end_stay(2);
+}
+
+void PlayedGame::end_stay(int program) {
+    const auto stay = stays.extract(program);
+    if (stay.empty()) return;
+    party.run(program, leaving);
+    party.finish(stay.mapped());
 }
 
 void PlayedGame::enter(int slot) {
@@ -302,11 +293,16 @@ void PlayedGame::read() {
 
 std::pair<std::string, std::string> PlayedGame::pictures(int old) {
     constexpr int newcomer = 3;
-    if (!screens.contains(newcomer)) enter(newcomer);
+    enter(newcomer);
     party.state().set_room(newcomer, party.state().player_room(ProgramSlot(old)));
     const Screen &seen = screens.at(old), &fresh = screens.at(newcomer);
-    eventually([&] { return read(), seen.picture() == fresh.picture(); });
-    return {seen.picture(), fresh.picture()};
+    const auto picture = [&](const Screen& screen) {
+        return stays.contains(old) ? screen.sprites() : screen.picture();
+    };
+    eventually([&] { return read(), picture(seen) == picture(fresh); });
+    std::pair both(picture(seen), picture(fresh));
+    party.leave(newcomer);
+    return both;
 }
 
 }  // namespace vorex

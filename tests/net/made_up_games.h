@@ -28,14 +28,19 @@ class PlayedGame {
 public:
     explicit PlayedGame(const std::vector<Deed>& deeds);
 
-    /// What an old player sees in the end, and what somebody sees who has come just now.
+    /// What an old player sees, and what somebody sees who has come just now: only sprites while the player is in a
+    /// scene.
     std::pair<std::string, std::string> pictures(int old);
+    /// The player comes out of the scene in which they are, if any.
+    void end_stay(int program);
 
 private:
     void enter(int slot);
     void read();
 
     Party party;
+    const std::size_t leaving;  // the step that ends a stay
+    std::map<int, std::uint64_t> stays;
     std::map<int, Screen> screens;
     int players = 0;
 };

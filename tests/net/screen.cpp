@@ -27,7 +27,8 @@ void Screen::show(const GfxCommand& command) {
         images[upper_case(image->name)] = {float(image->width), float(image->height)};
     } else if (const auto* freed = value.get_if<C::FreeTexture>()) {
         images.erase(upper_case(freed->name));
-        std::erase_if(sprites, [&](const auto& s) { return upper_case(s.second.texture) == upper_case(freed->name); });
+        std::erase_if(all_sprites,
+                      [&](const auto& s) { return upper_case(s.second.texture) == upper_case(freed->name); });
     } else if (!show_sprite(command)) {
         show_layer(command);
     }
@@ -51,15 +52,15 @@ void Screen::take_look(Sprite& sprite, const Message& from) {
 bool Screen::show_sprite(const GfxCommand& command) {
     const auto& value = command.value;
     const auto known = [&](SpriteId id) {
-        const auto found = sprites.find(id);
-        return found == sprites.end() ? nullptr : &found->second;
+        const auto found = all_sprites.find(id);
+        return found == all_sprites.end() ? nullptr : &found->second;
     };
     if (const auto* enabled = value.get_if<C::EnableSprite>()) {
-        sprites.try_emplace(enabled->id);
+        all_sprites.try_emplace(enabled->id);
     } else if (const auto* disabled = value.get_if<C::DisableSprite>()) {
-        sprites.erase(disabled->id);
+        all_sprites.erase(disabled->id);
     } else if (const auto* set = value.get_if<C::SetSprite>()) {
-        Sprite& sprite = sprites[set->id];
+        Sprite& sprite = all_sprites[set->id];
         take_look(sprite, *set);
         sprite.texture = set->texture;
         sprite.flip_x = set->flip_x, sprite.flip_y = set->flip_y, sprite.visible = set->visible;
@@ -85,7 +86,7 @@ bool Screen::show_sprite(const GfxCommand& command) {
     } else if (const auto* faded = value.get_if<C::SetSpriteAlpha>()) {
         if (Sprite* sprite = known(faded->id)) sprite->alpha = faded->alpha;
     } else if (const auto* worn = value.get_if<C::SetSpriteShader>()) {
-        sprites[worn->id].shader = worn->shader.value_or("");
+        all_sprites[worn->id].shader = worn->shader.value_or("");
     } else {
         return false;
     }
@@ -97,39 +98,41 @@ bool Screen::show_sprite(const GfxCommand& command) {
 void Screen::show_layer(const GfxCommand& command) {
     const auto& value = command.value;
     if (const auto* made = value.get_if<C::CreateLayer>()) {
-        Layer& layer = layers[made->id];
+        Layer& layer = all_layers[made->id];
         layer.settings.remade();
         layer.made = *made;
         layer.map.reset();
         layer.drawn.clear();
     } else if (const auto* set = value.get_if<C::SetLayer>()) {
-        layers[set->id].settings.apply(*set);
+        all_layers[set->id].settings.apply(*set);
     } else if (const auto* plane = value.get_if<C::SetLayerPlane>()) {
-        layers[plane->layer].settings.apply(*plane);
+        all_layers[plane->layer].settings.apply(*plane);
     } else if (const auto* scroll = value.get_if<C::SetScroll>()) {
-        layers[scroll->layer].scroll = {scroll->x, scroll->y};
+        all_layers[scroll->layer].scroll = {scroll->x, scroll->y};
     } else if (const auto* map = value.get_if<C::CreateTilemap>()) {
-        layers[map->layer_id].map = *map;
+        all_layers[map->layer_id].map = *map;
     } else if (const auto* unmapped = value.get_if<C::DestroyTilemap>()) {
-        layers[unmapped->layer_id].map.reset();
+        all_layers[unmapped->layer_id].map.reset();
     } else if (const auto* worn = value.get_if<C::SetLayerShader>()) {
-        layers[worn->id].shader = worn->shader ? std::optional(*worn) : std::nullopt;
+        all_layers[worn->id].shader = worn->shader ? std::optional(*worn) : std::nullopt;
     } else if (const auto* numbers = value.get_if<C::UpdateLayerShaderParams>()) {
-        if (auto& shader = layers[numbers->id].shader)
+        if (auto& shader = all_layers[numbers->id].shader)
             for (const auto& [name, number] : numbers->params) shader->params[name] = number;
     } else if (const auto* line = value.get_if<C::Line>()) {
-        layers[line->layer.value_or(0)].drawn += record::to_json(*line);
+        all_layers[line->layer.value_or(0)].drawn += record::to_json(*line);
     } else if (const auto* freed = value.get_if<C::FreeLayer>()) {
-        layers.erase(freed->id);
-        std::erase_if(sprites, [&](const auto& sprite) { return sprite.second.layer == freed->id; });
+        all_layers.erase(freed->id);
+        std::erase_if(all_sprites, [&](const auto& sprite) { return sprite.second.layer == freed->id; });
     } else if (const auto* destroyed = value.get_if<C::DestroyLayer>()) {
-        layers.erase(destroyed->id);
+        all_layers.erase(destroyed->id);
     } else if (value.get_if<C::ResetLayers>()) {
-        layers.clear();
+        all_layers.clear();
     } else if (value.get_if<C::SceneSnapshot>()) {
-        scenes.push_back({std::exchange(layers, {}), true});
+        scenes.push_back({std::exchange(all_layers, {}), true});
+        // Nothing says that it begins unscrolled, and sprites are placed as if it didn't.
+        for (const auto& [id, layer] : scenes.back().layers) all_layers[id].scroll = layer.scroll;
     } else if (value.get_if<C::SceneSnapshotFast>()) {
-        scenes.push_back({layers, false});
+        scenes.push_back({all_layers, false});
     } else if (value.get_if<C::SceneRestore>() && !scenes.empty()) {
         return_from_scene();
     }
@@ -139,8 +142,8 @@ void Screen::return_from_scene() {
     Checkpoint before = std::move(scenes.back());
     scenes.pop_back();
     if (!before.has_pixels)
-        for (auto& [id, layer] : before.layers) layer.drawn = layers[id].drawn;
-    layers = std::move(before.layers);
+        for (auto& [id, layer] : before.layers) layer.drawn = all_layers[id].drawn;
+    all_layers = std::move(before.layers);
 }
 
 // ---- the picture ----
@@ -152,25 +155,26 @@ Point2F Screen::size_of(const Sprite& sprite) const {
     return {width * sprite.scale.x, height * sprite.scale.y};
 }
 
-std::string Screen::sprite(SpriteId id) const {
-    const auto found = sprites.find(id);
-    if (found == sprites.end() || found->second.texture.empty()) return "";
-    const Sprite& s = found->second;
-    const auto layer = layers.find(s.layer);
-    const auto [x, y] = layer == layers.end() ? Point2F{0, 0} : layer->second.scroll;
-    const auto [width, height] = size_of(s);
-    return fmt::format("{}: {} {} at ({}, {}, {}) layer {} z {} turned {} around ({}, {}) size ({}, {}) ", id,
-                       s.texture, s.frame, s.x + x, s.y + y, s.elevation, s.layer, s.z_order, s.rotation,
-                       s.rotate_origin.x, s.rotate_origin.y, width, height) +
-           fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){} {}\n", s.origin.x, s.origin.y,
-                       s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
-                       s.visible ? "" : " hidden", s.shader);
+std::string Screen::sprites() const {
+    std::string all;
+    for (const auto& [id, s] : all_sprites) {
+        if (s.texture.empty()) continue;
+        const auto layer = all_layers.find(s.layer);
+        const auto [x, y] = layer == all_layers.end() ? Point2F{0, 0} : layer->second.scroll;
+        const auto [width, height] = size_of(s);
+        all += fmt::format("{}: {} {} at ({}, {}, {}) layer {} z {} turned {} around ({}, {}) size ({}, {}) ", id,
+                           s.texture, s.frame, s.x + x, s.y + y, s.elevation, s.layer, s.z_order, s.rotation,
+                           s.rotate_origin.x, s.rotate_origin.y, width, height);
+        all += fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){} {}\n", s.origin.x, s.origin.y,
+                           s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
+                           s.visible ? "" : " hidden", s.shader);
+    }
+    return all;
 }
 
-std::string Screen::picture() const {
+std::string Screen::layers() const {
     std::string all;
-    for (const auto& [id, s] : sprites) all += sprite(id);
-    for (const auto& [id, layer] : layers) {
+    for (const auto& [id, layer] : all_layers) {
         const auto& [made, map, settings, drawn, shader, scroll] = layer;
         std::string shown = drawn;
         if (map) shown += record::to_json(*map);

@@ -25,10 +25,10 @@ public:
     void read();
     bool in_scene() const { return !scenes.empty(); }
 
-    /// One line for each sprite and each layer that shows something, with places as if nothing were scrolled.
-    std::string picture() const;
-    /// Of the sprite alone; nothing if it isn't there.
-    std::string sprite(SpriteId id) const;
+    // One line for each thing that shows something, with places as if nothing were scrolled.
+    std::string picture() const { return sprites() + layers(); }
+    std::string sprites() const;
+    std::string layers() const;
 
 private:
     struct Sprite {
@@ -65,9 +65,9 @@ private:
     Point2F size_of(const Sprite& sprite) const;
 
     const std::shared_ptr<Outbox> outbox;
-    std::map<SpriteId, Sprite> sprites;
+    std::map<SpriteId, Sprite> all_sprites;
     std::map<std::string, Point2F> images;  // their sizes
-    Layers layers;
+    Layers all_layers;
     std::vector<Checkpoint> scenes;
 };
 

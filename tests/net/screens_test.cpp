@@ -1,5 +1,6 @@
 // Whoever has been there for a while and whoever has just come see the same.
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 
 #include "made_up_games.h"
 #include "tests/support/program.h"
@@ -17,6 +18,9 @@ TEST(Screens, ofANewcomerAndOfOldPlayersShowTheSame) {
         SCOPED_TRACE(told);
         PlayedGame game(deeds);
         for (const int old : {1, 2}) {
+            const auto in_scene = game.pictures(old);
+            EXPECT_EQ(in_scene.first, in_scene.second) << "by player " << old << ", who may be in a scene";
+            game.end_stay(old);
             const auto [seen, fresh] = game.pictures(old);
             EXPECT_EQ(seen, fresh) << "by player " << old;
         }
@@ -79,6 +83,24 @@ TEST(Screens, keepSpritesInPlaceWhereASceneEndsWhileTheProgramScrolls) {
         party.finish(scrolling), party.finish(scene);
         ann.read();
         ASSERT_EQ(ann.picture(), placed);
+    }
+}
+
+TEST(Screens, DISABLED_haveParticlesWhereTheyAreAndNoneThatAreGone) {
+    for (const std::string settings : {"", "PARTICLES"}) {
+        Party party("",
+                    {"SET SCROLL (500, 0)\nEMITPARTICLE (600, 9), \"coin\", \"\", \"\", 100000",
+                     "FOR i = 1 TO 500\nEMITPARTICLE (1, 1), \"spark\", \"\", \"\", 1\nNEXT"},
+                    settings);
+        party.join("Ann");
+        Screen ann(party.client(1).outbox);
+        party.run(1, 0);
+        ann.read();
+        const std::string coin = ann.sprites();
+        EXPECT_THAT(coin, testing::HasSubstr("coin 0 at (600, 9, 0)"));
+        party.run(1, 1);
+        eventually([&] { return ann.read(), ann.sprites() == coin; });
+        EXPECT_EQ(ann.sprites(), coin);
     }
 }
 

@@ -109,7 +109,13 @@ std::optional<GfxCommand::SetSprite> SpriteWorld::set_sprite_record(SpriteId id)
 }
 
 std::optional<GfxCommand::SetSpriteShader> SpriteWorld::sprite_shader(SpriteId id) const {
-    return about(id, [this](Sprite& sprite) { return world->worn_shader(sprite); }).value_or(std::nullopt);
+    const auto worn = about(id, [this](Sprite& sprite) {
+        // As with its place: by the next step it may wear what all others have seen already.
+        static const auto unheard_of = std::make_shared<const GfxCommand::SetSpriteShader>();
+        if (sprite.shader() != sprite.told_look.shader) sprite.told_look.shader = unheard_of;
+        return world->worn_shader(sprite);
+    });
+    return worn.value_or(std::nullopt);
 }
 
 std::size_t SpriteWorld::sprite_count() const {
