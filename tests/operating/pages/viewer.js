@@ -144,3 +144,21 @@ CALL EVENT Say, "chat"`;
         await tab.sees(`Heard: ${kind}, ${text}`);
     }
 });
+
+test("who is leaving isn't among the players any more", async t => {
+    const server = await Server.start(t, ["--simulation", "--player-dir", path.join(__dirname, "../../../examples/viewer")]);
+    const tab = await openTab(t);
+    let tell;
+    await tab.page.routeWebSocket(/ws/, client => {
+        client.connectToServer();
+        tell = message => client.send(JSON.stringify(message));
+    });
+    await tab.page.goto(`${server.url}/index.html?name=Ann`);
+    await tab.sees("You are in slot 1.");
+    const player = {slot: 2, name: "Bob", is_host: false, connected: true, custom_data: {}};
+    for (const players of [[player], [{...player, connected: false}]]) {
+        tell({type: "net_state_update", players, host_data: {seen: players[0].connected}});
+        await tab.sees(`seen ${players[0].connected}`);
+        assert.equal(await tab.page.getByText("Bob").count(), Number(players[0].connected));
+    }
+});
