@@ -16,6 +16,7 @@
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/system.h"
+#include "vorexcore/media/graphics_bus.h"
 
 using namespace vorex;
 
@@ -26,6 +27,18 @@ struct Console : SystemChannel {
     void send_end(std::uint32_t) override {}
 };
 
+/// Shows what is printed, and nothing else.
+struct Terminal : GraphicsBackend {
+    Result<> send(GfxCommand command) override {
+        if (const auto* print = command.value.get_if<GfxCommand::Print>())
+            std::printf("%s%s", print->text.c_str(), print->no_newline ? "" : "\n");
+        return {};
+    }
+    Result<GfxEvent> send_blocking(GfxCommand, const std::stop_token&) override {
+        return Failure{"there is no screen"};
+    }
+};
+
 int run_file(const char* path) {
     std::ifstream in(path);
     const std::string text{std::istreambuf_iterator<char>(in), {}};
@@ -34,6 +47,7 @@ int run_file(const char* path) {
     std::thread other([&] { done.wait(false); });
     Program program;
     program.system = std::make_shared<Console>();
+    program.graphics = std::make_shared<GraphicsBus>(program, std::make_shared<Terminal>());
     program.server_side = true;
     register_builtins(program);
     const ParsedText parsed = classic_grammar().parse(classic::program, text);
@@ -85,9 +99,9 @@ void load_large_program() {
 
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]).ends_with(".bas")) return run_file(arguments[1]);
-    const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
+    const int runs = count > 1 ? std::atoi(arguments[1]) : 9;
     compare_with_lua(source_folder() + "/bench/frame/", ".bas",
-                     {"balls", "objects", "cases", "board", "pairs", "globals", "subs"}, runs);
+                     {"balls", "objects", "cases", "board", "pairs", "globals", "subs", "texts"}, runs);
     const std::string folder = source_folder() + "/bench/basic/";
     std::printf("%-10s%10s%10s%10s   (processor time without that of starting; CPython is 1)\n", "", "vorex", "cpython",
                 "yabasic");

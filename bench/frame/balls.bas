@@ -19,7 +19,7 @@ FOR i = 0 TO 99
   balls(i).vx = 1 + i MOD 5
   balls(i).vy = 1 + i MOD 3
 NEXT
-FOR round = 1 TO 20000
+FOR round = 1 TO 40000
   CALL MoveBalls()
 NEXT
 result = 0

@@ -8,7 +8,7 @@ local function move_balls()
   end
 end
 for i = 0, 99 do balls[i] = {x = i * 3, y = i * 2, vx = 1 + i % 5, vy = 1 + i % 3} end
-for round = 1, 20000 do move_balls() end
+for round = 1, 40000 do move_balls() end
 local result = 0
 for i = 0, 99 do result = result + balls[i].x * 3 + balls[i].y end
 print(result)

@@ -18,7 +18,7 @@ SUB Grow()
     NEXT
   NEXT
 END SUB
-FOR round = 1 TO 1600
+FOR round = 1 TO 3200
   CALL Grow()
 NEXT
 result = 0

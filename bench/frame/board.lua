@@ -17,7 +17,7 @@ function grow()
     for y = 1, 23 do board[x][y] = future[x][y] end
   end
 end
-for round = 1, 1600 do grow() end
+for round = 1, 3200 do grow() end
 local result = 0
 for x = 0, 39 do
   for y = 0, 24 do result = result + board[x][y] * (x + y) end

@@ -1,7 +1,7 @@
 states = ["idle", "run", "jump", "fall", "hurt"]
 x = 0
 hits = 0
-FOR round = 1 TO 2400000
+FOR round = 1 TO 4800000
   SELECT CASE states(round MOD 5)
     CASE "idle"
       x = x + 1

@@ -1,7 +1,7 @@
 states = {"idle", "run", "jump", "fall", "hurt"}
 x = 0
 hits = 0
-for round = 1, 2400000 do
+for round = 1, 4800000 do
   local state = states[round % 5 + 1]
   if state == "idle" then x = x + 1
   elseif state == "run" then x = x + 2

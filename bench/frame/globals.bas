@@ -15,7 +15,7 @@ SUB Walk()
   END IF
   IF x < 0 THEN speed = 2
 END SUB
-FOR round = 1 TO 2400000
+FOR round = 1 TO 4800000
   IF y = 0 AND round MOD 40 = 0 THEN jumping = 15
   CALL Walk()
   CALL Fall()

@@ -15,7 +15,7 @@ function walk()
   end
   if x < 0 then speed = 2 end
 end
-for round = 1, 2400000 do
+for round = 1, 4800000 do
   if y == 0 and round % 40 == 0 then jumping = 15 end
   walk()
   fall()

@@ -12,7 +12,7 @@ SUB MoveFoes()
     IF foe.hp < 1 THEN foe.hp = 100
   NEXT
 END SUB
-FOR round = 1 TO 40000
+FOR round = 1 TO 80000
   CALL MoveFoes()
 NEXT
 result = 0

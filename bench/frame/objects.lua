@@ -10,7 +10,7 @@ local function move_foes()
     if foe.hp < 1 then foe.hp = 100 end
   end
 end
-for round = 1, 40000 do move_foes() end
+for round = 1, 80000 do move_foes() end
 local result = 0
 for _, foe in ipairs(foes) do result = result + foe.x * 3 + foe.hp end
 print(result)

@@ -16,6 +16,6 @@ FUNCTION CountNear(reach)
   RETURN near
 END FUNCTION
 result = 0
-FOR round = 1 TO 1600
+FOR round = 1 TO 3200
   result = result + CountNear(round MOD 100)
 NEXT

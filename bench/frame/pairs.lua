@@ -15,5 +15,5 @@ function count_near(reach)
   return near
 end
 local result = 0
-for round = 1, 1600 do result = result + count_near(round % 100) end
+for round = 1, 3200 do result = result + count_near(round % 100) end
 print(result)

@@ -11,7 +11,7 @@ SUB Count(amount, BYVAL times)
   total = total + amount * times
 END SUB
 camera = 0
-FOR round = 1 TO 1600000
+FOR round = 1 TO 3200000
   camera = Toward(camera, Clamp(round MOD 700, 50, 600), 0.25)
   CALL Count(round MOD 3, 2)
 NEXT

@@ -109,6 +109,24 @@ END SELECT)";
     });
 }
 
+TEST(Control, SelectCaseLooksAtAVariableOrElement) {
+    const auto chosen = [](const std::string& subject) {
+        return "SELECT CASE " + subject + "\nCASE \"run\", 7\nr = 1\nCASE \"idle\"\nr = 2\nCASE 0\nr = 3\nEND SELECT";
+    };
+    check({
+        {"mood$ = \"run\"\n" + chosen("mood$"), "FLOAT 1"},
+        {"SUB S(mood$)\n" + chosen("mood$") + "\nEND SUB\nr = 0\nCALL S(\"idle\")", "FLOAT 2"},
+        {"moods = [\"run\", \"idle\", 7, [7]]\n" + chosen("moods(1)"), "FLOAT 2"},
+        {"moods = [\"run\", \"idle\", 7, [7]]\n" + chosen("moods(1 + 1)"), "FLOAT 1"},
+        {"moods = [\"run\", \"idle\", 7, [7]]\n" + chosen("moods(3)"), "INTEGER 0"},
+        {"foe = {mood: \"idle\"}\n" + chosen("foe(\"mood\")"), "FLOAT 2"},
+        {"DIM board(2, 2) AS INTEGER\nboard(1, 1) = 7\n" + chosen("board(1, 1)"), "FLOAT 1"},
+        {chosen("nothing"), "FLOAT 3"},
+        {"FUNCTION Mood(n)\nRETURN \"idle\"\nEND FUNCTION\n" + chosen("Mood(1)"), "FLOAT 2"},
+        {"moods = [1]\n" + chosen("moods(9)"), "2:1 Array index out of bounds: MOODS(9) - valid bounds are (0-0)"},
+    });
+}
+
 TEST(Control, GotoFindsItsLabelFromTheInsideOut) {
     const std::string missing = " GOTO: GOTO target 'THERE' not found in current scope";
     check({

@@ -99,6 +99,14 @@ TEST(Expressions, ComparisonsAndLogic) {
         {R"(["a" < "b", "10" < "9", "a" = "A", "2" = 2, INT(2) <= 2])", "ARRAY [1, 1, 0, 1, 1]"},
         {"[1, {a: 2}] = [1, {a: 2}]", "INTEGER 1"},
     });
+    check_values(
+        {
+            {R"([word = "run", word <> "run", word = "Run", word <> "ru"])", "ARRAY [1, 0, 0, 1]"},
+            {R"([five = "5", five <> "5", five = "five", nothing = "0"])", "ARRAY [1, 0, 0, 1]"},
+            {R"([words(0) = "run", words(five - 4) = "5", words(1) <> "run"])", "ARRAY [1, 1, 1]"},
+            {R"(words(five) = "run")", "1:1 Array index out of bounds: WORDS(5) - valid bounds are (0-1)"},
+        },
+        "word = \"run\"\nfive = 5\nwords = [word, 5]\n");
 }
 
 TEST(Expressions, OperandsAreReadFromLeftToRight) {

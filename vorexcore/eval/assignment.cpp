@@ -53,8 +53,9 @@ bool exchange_element(const Expr& place, std::span<const std::int64_t> at, GameV
     return array && array->exchange(at, value);
 }
 
+template <class At = Indices>
 void put_evaluated_element(const Expr& place, GameValue& value, ExecContext& c) {
-    const Indices at(place.items, c);
+    const At at(place.items, c);
     if (!c.stopped() && !exchange_element(place, at.whole_numbers(), value, c))
         store_element(place, at.values(), std::move(value), c);
 }
@@ -212,7 +213,9 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     const bool sum = adds_to(place, value);
     const Expr* const shared = shared_field(place);
     const bool changes_shared = shared && reads_shared_field(value, *shared);
-    if (place.kind == ExprKind::FuncCall && has_few_indices(place))
+    if (place.kind == ExprKind::FuncCall && place.items.size() == 2)
+        made.run = assignment_by<put_evaluated_element<TwoIndices>>(place, value);
+    else if (place.kind == ExprKind::FuncCall && has_few_indices(place))
         made.run = assignment_by<put_element>(place, value);
     else if ((is_field_of_variable(place) || is_field_of_element(place)) && changes_number(place, value))
         made.run = change_number_in_field;

@@ -131,8 +131,10 @@ private:
 }
 
 [[gnu::noinline]] GameValue call_builtin(const Builtin& builtin, std::span<const Expr> arguments, ExecContext& c) {
-    const GameValue* only = arguments.size() == 1 ? at_hand(arguments[0], c) : nullptr;
-    return only ? call_builtin(builtin, std::span(only, 1), c) : evaluate_for_builtin(builtin, arguments, c);
+    if (arguments.size() != 1 || !builtin.takes(1)) return evaluate_for_builtin(builtin, arguments, c);
+    const GameValue* there = at_hand(arguments[0], c);
+    const GameValue evaluated = there ? GameValue() : arguments[0].eval(c);
+    return c.stopped() ? GameValue() : call_builtin(builtin, std::span(there ? there : &evaluated, 1), c);
 }
 
 const Function* function_of(const Symbol& name) { return name.function.load(std::memory_order_acquire); }
@@ -154,8 +156,9 @@ constexpr auto copy = [](const GameValue* element) {
 };
 
 /// An element of the variable, where no function has the name.
+template <class At = Indices>
 PassedValue element(const Expr& e, ExecContext& c) {
-    const Indices at(e.items, c);
+    const At at(e.items, c);
     GameValue found = look_at_element(e, at.whole_numbers(), c, copy);
     if (!found.is_set()) [[unlikely]]
         found = element_slowly(e, at.values(), c);
@@ -293,6 +296,10 @@ PassedValue call_by_name(const Expr& e, ExecContext& c) {
 
 PassedValue element_or_call(const Expr& e, ExecContext& c) {
     return is_function(*e.symbol) ? call_by_name(e, c) : element(e, c);
+}
+
+PassedValue element_of_grid_or_call(const Expr& e, ExecContext& c) {
+    return is_function(*e.symbol) ? call_by_name(e, c) : element<TwoIndices>(e, c);
 }
 
 PassedValue element_of_list_or_call(const Expr& e, ExecContext& c) {

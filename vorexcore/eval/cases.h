@@ -1,5 +1,6 @@
 // What stands behind a CASE, in a SELECT CASE statement or inside a BEHAVIOR or PATTERN block.
 #pragma once
+#include <algorithm>
 #include <vector>
 
 #include "vorexcore/eval/builder.h"
@@ -15,6 +16,10 @@ struct CaseItem {
 
     bool matches(const GameValue& subject, ExecContext& context) const {
         return form == literal ? is_same(subject, ends[0].literal) : matches_evaluated(subject, context);
+    }
+    /// Nothing is evaluated to see whether it matches.
+    bool is_literal() const {
+        return std::ranges::all_of(ends, [](const Expr& end) { return end.kind <= ExprKind::String; });
     }
 
 private:

@@ -5,6 +5,7 @@
 
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/cases.h"
+#include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
@@ -62,29 +63,41 @@ void build_if(Pair pair, Stmt& made, Builder& b) {
 // ---- SELECT CASE ----
 
 struct Cases : StmtDetail {
-    std::vector<std::vector<CaseItem>> clauses;
+    std::vector<CaseItem> items;
+    std::vector<std::size_t> blocks;  // the one that each item chooses
+    std::size_t count = 0;            // of those blocks; one more is that of ELSE
+
+    std::size_t choose(const GameValue& subject, Context& c) const {
+        std::size_t i = 0;
+        while (i < items.size() && !items[i].matches(subject, c)) ++i;
+        return i < items.size() ? blocks[i] : count;
+    }
 };
 
+template <bool are_literals>
 void select_case(const Stmt& s, Context& c) {
-    const GameValue subject = s.args[0].eval(c);
-    const auto& clauses = static_cast<const Cases&>(*s.detail).clauses;
-    std::size_t i = 0;
-    const auto fits = [&](const CaseItem& item) { return item.matches(subject, c); };
-    while (i < clauses.size() && !std::ranges::any_of(clauses[i], fits)) ++i;
-    if (i < s.blocks.size()) run_block(s.blocks[i], c);
+    const auto& cases = static_cast<const Cases&>(*s.detail);
+    const auto choose = [&](const GameValue& subject) { return cases.choose(subject, c); };
+    const std::size_t chosen = are_literals ? look_at_value(s.args[0], c, choose) : choose(s.args[0].eval(c));
+    if (chosen < s.blocks.size()) run_block(s.blocks[chosen], c);
 }
 
 void build_select_case(Pair pair, Stmt& made, Builder& b) {
     auto cases = std::make_shared<Cases>();
     for (Pair child : pair.children()) {
         if (child.rule() == classic::expression) made.args.push_back(b.expression(child));
-        if (child.rule() == classic::case_clause)
-            cases->clauses.push_back(case_items(child.find(classic::case_expr_list), b));
+        if (child.rule() == classic::case_clause) {
+            for (CaseItem& item : case_items(child.find(classic::case_expr_list), b)) {
+                cases->items.push_back(std::move(item));
+                cases->blocks.push_back(cases->count);
+            }
+            ++cases->count;
+        }
         if (child.rule() == classic::case_clause || child.rule() == classic::case_else_clause)
             made.blocks.push_back(b.block(child.find(classic::block)));
     }
+    made.run = std::ranges::all_of(cases->items, &CaseItem::is_literal) ? select_case<true> : select_case<false>;
     made.detail = std::move(cases);
-    made.run = select_case;
 }
 
 // ---- loops ----

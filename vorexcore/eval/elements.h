@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/variables.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
@@ -39,6 +40,18 @@ private:
     const GameValue only;
 };
 
+/// The same for `board(x, y)`, which games read thousands of times in each frame.
+class TwoIndices {
+public:
+    TwoIndices(const std::vector<Expr>& indices, ExecContext& context)
+        : numbers{eval_index(indices[0], context), eval_index(indices[1], context)} {}
+    std::span<const std::int64_t> whole_numbers() const { return numbers; }
+    std::vector<GameValue> values() const { return {numbers.begin(), numbers.end()}; }
+
+private:
+    const std::array<std::int64_t, 2> numbers;
+};
+
 /// Whether Indices can hold what stands in the parentheses.
 inline bool has_few_indices(const Expr& expression) {
     return !expression.items.empty() && expression.items.size() <= Indices::most;
@@ -67,8 +80,11 @@ inline bool is_field_of_element(const Expr& expression) {
 /// or if a function has the name. Whatever isn't found with it is looked up once more, at length.
 inline std::optional<std::int64_t> index_at_hand(const Expr& element, const ExecContext& context) {
     if (element.items.size() != 1 || is_function(*element.symbol)) return {};
-    const double index = float_at_hand(element.items[0], context);
-    return std::abs(index) < 0x1p53 ? std::optional(static_cast<std::int64_t>(index)) : std::nullopt;
+    const Expr& index = element.items[0];
+    const double number = float_at_hand(index, context);
+    if (std::abs(number) < 0x1p53) return static_cast<std::int64_t>(number);
+    const GameValue* whole = index.kind == ExprKind::Var ? &context.control.slots[index.slot] : nullptr;
+    return whole && whole->is_integer() ? std::optional(whole->as_integer()) : std::nullopt;
 }
 
 /// What `look` makes of the element where it lies, or of null where the variable holds no array with such a one.
@@ -78,6 +94,25 @@ template <class Look>
     const ValueInPlace from = variable_in_place(element, context);
     const Array* array = get_if<Array>(from.get());
     return array ? array->look_at(at, look) : look(nullptr);
+}
+
+/// What `look` makes of an expression's value. A text or number in a variable or an array is looked at where it lies,
+/// since counting another holder of a text takes longer than comparing it. `look` must neither wait nor evaluate.
+template <class Look>
+[[gnu::always_inline]] inline auto look_at_value(const Expr& expression, ExecContext& context, const Look& look) {
+    const auto is_plain = [](const GameValue* value) { return value && (value->is_text() || value->is_number()); };
+    if (expression.kind == ExprKind::Var) {
+        const ValueInPlace there = variable_in_place(expression, context);
+        if (is_plain(there.get())) return look(*there.get());
+    } else if (may_be_element(expression) && !is_function(*expression.symbol)) {
+        const Indices at(expression.items, context);
+        std::optional<decltype(look(GameValue()))> found;
+        look_at_element(expression, at.whole_numbers(), context, [&](const GameValue* element) {
+            if (is_plain(element)) found = look(*element);
+        });
+        return found ? *found : look(element_slowly(expression, at.values(), context));
+    }
+    return look(expression.eval(context));
 }
 
 }  // namespace vorex

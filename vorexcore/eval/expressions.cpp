@@ -81,6 +81,16 @@ PassedValue between_names(const Expr& e, ExecContext& c) {
     return left && right ? operate(op, *left, *right, c) : binary<op>(e, c);
 }
 
+/// `mood$ = "calm"` and `mood$ <> "calm"`
+template <Op op>
+PassedValue same_as_text(const Expr& e, ExecContext& c) {
+    const GameValue& text = e.items[1].literal;
+    const auto same = [&](const GameValue& value) {
+        return value.is_text() ? value.text() == text.text() : equals(value, text);
+    };
+    return look_at_value(e.items[0], c, same) == (op == Op::Eq);
+}
+
 template <Op... ops>
 void choose_binary(Expr& e) {
     const auto is_name = [](const Expr& side) { return side.kind == ExprKind::Var || side.kind == ExprKind::Number; };
@@ -92,6 +102,9 @@ void choose_binary(Expr& e) {
                                                    : binary<ops>)
                   : void()),
      ...);
+    if (e.items[1].kind != ExprKind::String) return;
+    if (e.op == Op::Eq) e.run = same_as_text<Op::Eq>;
+    if (e.op == Op::Ne) e.run = same_as_text<Op::Ne>;
 }
 
 PassedValue chain(const Expr& e, ExecContext& c) {
@@ -313,7 +326,10 @@ void choose_evaluator(Expr& e) {
         case ExprKind::Coordinate: e.run = coordinate_literal; break;
         case ExprKind::Mutation: e.run = mutation_literal; break;
         case ExprKind::FuncCall:
-            e.run = !may_be_element(e) ? call_by_name : e.items.size() == 1 ? element_of_list_or_call : element_or_call;
+            e.run = !may_be_element(e)    ? call_by_name
+                    : e.items.size() == 1 ? element_of_list_or_call
+                    : e.items.size() == 2 ? element_of_grid_or_call
+                                          : element_or_call;
             break;
         case ExprKind::AsyncCall: e.run = call_async; break;
         case ExprKind::MemberAccess:

@@ -23,7 +23,7 @@ inline GameValue read_variable(const Expr& name, const ExecContext& context) {
 GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& context);
 
 /// What read_variable() would copy.
-inline ValueInPlace variable_in_place(const Expr& name, const ExecContext& context) {
+[[gnu::always_inline]] inline ValueInPlace variable_in_place(const Expr& name, const ExecContext& context) {
     const GameValue& local = context.control.slots[name.slot];
     if (local.is_set()) return ValueInPlace(local);
     if (name.qualified && name.qualified->global.is_set()) return ValueInPlace(name.qualified->global);
