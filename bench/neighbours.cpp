@@ -106,10 +106,7 @@ public:
     /// The number that comes with the next event from a program.
     std::int64_t answer() {
         std::unique_lock hold(lock);
-        if (!heard.wait_for(hold, 60s, [&] { return !answers.empty(); })) {
-            fmt::print(stderr, "no answer for a minute\n");
-            std::exit(1);
-        }
+        if (!heard.wait_for(hold, 60s, [&] { return !answers.empty(); })) _exit(1);
         const auto first = answers.front();
         answers.pop_front();
         return first;
@@ -240,8 +237,7 @@ void copy_game(const Language& language, const std::filesystem::path& folder) {
     copy(source / "examples/platformer/blob.png", folder / "box.png");
 }
 
-void play(const Language& language, const Neighbour& neighbour) {
-    const ScratchFolder data;
+void play(const Language& language, const Neighbour& neighbour, const std::filesystem::path& data) {
     copy_game(language, data / "game");
     const auto [address, pid] = start_server(data / "game", {"--db-path", data / "server.db"});
     const sockaddr_in server = resolve(address);
@@ -270,6 +266,20 @@ void play(const Language& language, const Neighbour& neighbour) {
     if (kill(pid, SIGTERM) == 0) waitpid(pid, nullptr, 0);
 }
 
+/// In a process of its own, which ends when somebody waits in vain.
+void play_apart(const Language& language, const Neighbour& neighbour) {
+    const ScratchFolder data;
+    const pid_t process = fork();
+    if (!process) {
+        play(language, neighbour, data);
+        std::exit(0);
+    }
+    int status = 0;
+    waitpid(process, &status, 0);
+    if (status) fmt::print("{:8}{:3} {:12}no answer for a minute\n", neighbour.name, neighbour.players, language.name);
+    std::fflush(stdout);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -286,5 +296,5 @@ int main(int count, char** arguments) {
         for (const Language& language : languages)
             if (is_wanted(neighbour.name, neighbours, &Neighbour::name) &&
                 is_wanted(language.name, languages, &Language::name))
-                play(language, neighbour);
+                play_apart(language, neighbour);
 }
