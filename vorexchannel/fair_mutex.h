@@ -6,28 +6,37 @@
 
 namespace vorex {
 
-/// A std::mutex goes to whoever is quickest, and that is the thread that has just let go of it: in a tight loop it keeps
-/// the others out for seconds. Here whoever has waited for a millisecond is next.
+/// A std::mutex goes to whoever is quickest, and that is the thread that has just let go of it: in a tight loop it
+/// keeps the others out for seconds. Here whoever has waited for a millisecond is next.
 class FairMutex {
 public:
     void lock() {
-        if (is_due.load(std::memory_order_relaxed) || !mutex.try_lock()) wait();
+        if (due_since.load(std::memory_order_relaxed) || !mutex.try_lock()) wait();
     }
-    bool try_lock() { return !is_due.load(std::memory_order_relaxed) && mutex.try_lock(); }
+    bool try_lock() { return !due_since.load(std::memory_order_relaxed) && mutex.try_lock(); }
     void unlock() { mutex.unlock(); }
 
+    /// For its holder: how long somebody has been next, and could do nothing but wait for them to let go.
+    std::chrono::nanoseconds overdue() const {
+        const Time::rep since = due_since.load(std::memory_order_relaxed);
+        return since ? now() - Time(since) : Time(0);
+    }
+
 private:
+    using Time = std::chrono::nanoseconds;
+    static Time now() { return std::chrono::steady_clock::now().time_since_epoch(); }
+
     void wait() {
         const std::lock_guard first(line);
         if (mutex.try_lock_for(std::chrono::milliseconds(1))) return;
-        is_due = true;
+        due_since = now().count();
         mutex.lock();
-        is_due = false;
+        due_since = 0;
     }
 
     std::timed_mutex mutex;
-    std::mutex line;                   // only the first in it waits for the lock itself
-    std::atomic<bool> is_due = false;  // the first has waited for long enough
+    std::mutex line;                       // only the first in it waits for the lock itself
+    std::atomic<Time::rep> due_since = 0;  // when the first had waited for long enough; 0: nobody has
 };
 
 }  // namespace vorex

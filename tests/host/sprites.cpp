@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
+#include "vorexcore/host/queries.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire/frame.h"
@@ -277,7 +278,7 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
         EXPECT_THAT(world.sprites(), ElementsAre(1, 2));
         EXPECT_EQ(json(*world.set_sprite_record(1)), before);
         EXPECT_THAT(world.sprite_behaviors(1), ElementsAre("fall"));
-        EXPECT_THAT(world.collisions_snapshot(), IsEmpty());
+        EXPECT_THAT(collisions_now(world, true), IsEmpty());
     }
 }
 
@@ -546,7 +547,7 @@ TEST(Polygons, TouchWithTheirColliders) {
         ASSERT_EQ(game.run(std::string("tri = MUTATION((0, 0), (100, 0), (0, 100))\nSET POLYGON 0 BIND tri ") +
                            collider + "\nSET SPRITE 1, " + at + ", \"\""),
                   "");
-        EXPECT_EQ(game.program.world->touching_pairs().size(), touch) << collider << " at " << at;
+        EXPECT_EQ(collisions_now(*game.program.world, false).size(), touch) << collider << " at " << at;
     }
 }
 

@@ -25,5 +25,19 @@ TEST(FairMutex, comesToWhoeverWaitsThoughItsHolderTakesItAgainAtOnce) {
     EXPECT_TRUE(has_come);
 }
 
+TEST(FairMutex, tellsItsHolderThatSomebodyWaits) {
+    FairMutex lock;
+    std::jthread other;
+    {
+        const std::lock_guard hold(lock);
+        EXPECT_EQ(lock.overdue().count(), 0);
+        other = std::jthread([&] { const std::lock_guard its(lock); });
+        while (lock.overdue().count() == 0) std::this_thread::yield();
+    }
+    other.join();
+    const std::lock_guard hold(lock);
+    EXPECT_EQ(lock.overdue().count(), 0);
+}
+
 }  // namespace
 }  // namespace vorex

@@ -139,6 +139,16 @@ protected:
         return all;
     }
 
+    /// "a b" for sprites, "a tag edge" for a boundary.
+    std::vector<std::string> collisions(bool with_boundaries = true) const {
+        std::vector<std::string> all;
+        world.each_collision(with_boundaries, [&](const SpriteWorld::Collision& one) {
+            all.push_back(std::to_string(one.a) + " " + (one.b < 0 ? one.tag + " " + one.edge : std::to_string(one.b)));
+            return true;
+        });
+        return all;
+    }
+
     SpriteWorld world;
 };
 

@@ -121,9 +121,9 @@ TEST_F(Solids, AZoneTellsOnceAndHandlersRunInOrder) {
     EXPECT_THAT(program.heard,
                 ElementsAre("render", "ON:1,-1,hero,door,LEFT,6,0", "AFTER:1,-1,hero,door,LEFT,6,0", "render"));
     steps(7);
-    EXPECT_EQ(world.collisions_snapshot().size(), 1u);
+    EXPECT_THAT(collisions(), ElementsAre("1 door RIGHT"));
     steps(1);
-    EXPECT_THAT(world.collisions_snapshot(), IsEmpty());
+    EXPECT_THAT(collisions(), IsEmpty());
     EXPECT_THAT(records(), IsEmpty());
 }
 
@@ -343,7 +343,7 @@ TEST_F(Solids, PairsAndBoxesAtThisMoment) {
     });
     sprite(1, 60, 26, "a");  // its right edge lies on the left one
     sprite(2, 107, 37, "b");
-    EXPECT_THAT(world.touching_pairs(), ElementsAre(std::pair(2u, 3u)));
+    EXPECT_THAT(collisions(), ElementsAre("2 3"));
     EXPECT_TRUE(world.sprites_collide(3, 2));
     EXPECT_FALSE(world.sprites_collide(3, 1));
     EXPECT_EQ(world.first_colliding(3, "b"), 2u);
@@ -501,6 +501,31 @@ TEST_F(Solids, PlacesStayWithinWhatPlayersCanBeSent) {
     behave(3, {velocity(2e38, 0)}, "steady");
     for (int tick = 0; tick < 5; ++tick)
         for (const auto& update : world.step().updates) EXPECT_TRUE(std::isfinite(update.x) && std::isfinite(update.y));
+}
+
+TEST_F(Solids, AHeapOfOneProgramTakesTurnsAndAnothersSpritesDont) {
+    constexpr SpriteId last = 799;
+    for (SpriteId id = 0; id <= last; ++id) sprite(id, 0, 0, "crowd");
+    for (SpriteId id = 0; id <= last; ++id) {
+        solid(id, {"crowd"});
+        behave(id, {on_collision()});
+    }
+    for (const SpriteId id : {901, 902}) sprite(id, id == 901 ? 0 : 35, 500, "other", 1);
+    set(
+        901, [](SpriteState& state) { state.solidity = Solidity::SOLID, state.solid_tags = {"other"}; }, 1);
+    behave(901, {on_collision(), velocity(5, 0)}, "moves", 1);
+
+    world.step();
+    EXPECT_EQ(place(901), std::pair(3., 500.));
+    EXPECT_THAT(records(1), ElementsAre("901,902,other,other,LEFT,5,0"));
+    EXPECT_EQ(place(last), std::pair(0., 0.));
+    bool has_met = false;
+    for (int steps = 0; steps < 100 && !(has_met && place(last) != std::pair(0., 0.)); ++steps) {
+        world.step();
+        for (const std::string& record : records()) has_met = has_met || record.starts_with("799,");
+    }
+    EXPECT_TRUE(has_met);
+    EXPECT_NE(place(last), std::pair(0., 0.));
 }
 
 }  // namespace

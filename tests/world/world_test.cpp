@@ -224,8 +224,8 @@ TEST_F(World, AProgramThatLeavesTakesItsThingsAlong) {
     world.set_parent(2, 3, 1, false);
     world.add_boundaries(1, {wall("wall", 0, 0, 10, 10)});
     world.define_behavior(1, "go", {}, {velocity(1, 0)}, {});
-    const auto gone = world.remove_program(1);
-    EXPECT_THAT(gone, ElementsAre(std::pair(SpriteId(1), Audience{1, false, ""})));
+    EXPECT_THAT(world.remove_sprites(1, 9), ElementsAre(std::pair(SpriteId(1), Audience{1, false, ""})));
+    world.remove_program(1);
     EXPECT_THAT(world.sprites(), ElementsAre(2, 3));
     EXPECT_EQ(place(3), std::pair(8., 0.));
     EXPECT_FALSE(world.behavior_definition(1, "go"));

@@ -8,9 +8,8 @@
 namespace vorex {
 
 std::vector<SpriteWorld::Collision> collisions_now(const SpriteWorld& world, bool with_boundaries) {
-    if (with_boundaries) return world.collisions_snapshot();
     std::vector<SpriteWorld::Collision> all;
-    for (const auto& [a, b] : world.touching_pairs()) all.push_back({a, b});
+    world.each_collision(with_boundaries, [&](const auto& one) { return all.push_back(one), true; });
     return all;
 }
 

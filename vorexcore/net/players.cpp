@@ -129,13 +129,16 @@ bool NetState::disconnect_player(ProgramSlot slot) {
 
 void NetState::remove_player(ProgramSlot slot) {
     disconnect_player(slot);
-    {
+    for (bool some = true; some;) {  // a few at a time, or whoever moves a sprite meanwhile would have to wait for all
         const std::lock_guard in_order(telling);
+        const auto gone = world->remove_sprites(slot, 1000);
         std::map<std::string, std::vector<SpriteId>> rooms;
-        for (const auto& [sprite, audience] : world->remove_program(slot))
+        for (const auto& [sprite, audience] : gone)
             if (is_shared(sprite, audience)) rooms[audience.room].push_back(sprite);
         for (const auto& [room, sprites] : rooms) hide_sprites(all_in(room), sprites);
+        some = !gone.empty();
     }
+    world->remove_program(slot);
     {
         const std::lock_guard hold(sending);
         listeners.reset(slot);

@@ -229,7 +229,7 @@ void SpriteWorld::World::note_commands(Sprite& sprite) {
         handlers.insert(&sprite);
     } else {
         handlers.erase(&sprite);
-        sprite.contacts.clear();
+        sprite.contacts = {};
     }
 }
 

@@ -6,37 +6,84 @@
 
 namespace vorex {
 
-void SpriteWorld::World::boundaries_changed() {
-    for (auto& [id, sprite] : sprites) {
-        sprite.holds.clear();
-        if (sprite.state.solidity == Solidity::SOLID || sprite.handles) touch(sprite);
+void SpriteWorld::World::prepare(const BoundarySets& sets, Work& held) {
+    for (const auto& set : sets) {
+        data(set->program).boundaries.emplace(set->tag, set);
+        for (WorldBoundary& one : set->all) {
+            boundary_grid.place(one, one.box);
+            held.pause();
+        }
     }
 }
 
-void SpriteWorld::World::add_boundary(ProgramSlot program, Boundary boundary) {
-    const auto [left, right] = std::minmax(boundary.x1, boundary.x2);
-    const auto [top, bottom] = std::minmax(boundary.y1, boundary.y2);
-    const CollisionBox box{left, top, right, bottom};
-    WorldBoundary& added = boundaries.emplace_back(std::move(boundary), box, program, ++boundaries_added);
-    boundary_grid.place(added, box);
+void SpriteWorld::World::take_from_grid(const BoundarySets& sets, Work& held) {
+    for (const auto& set : sets)
+        for (WorldBoundary& one : set->all) {
+            boundary_grid.remove(one);
+            held.pause();
+        }
+}
+
+void SpriteWorld::World::put_in_force(const BoundarySets& sets, bool in_force) {
+    std::size_t count = 0;
+    bool some_held = false;
+    for (const auto& set : sets) {
+        set->in_force = in_force;
+        count += set->all.size();
+        some_held = some_held || set->has_held;
+    }
+    if (!count) return;
+    const auto look_again = [&](ProgramSlot program, Sprite& sprite) {
+        const bool concerned = sprite.state.solidity == Solidity::SOLID || sprite.handles;
+        if (concerned && (program == 0 || program == sprite.state.owner)) touch(sprite);
+    };
+    const ProgramSlot program = sets.front()->program;
+    const bool all = count > sprites.size() / 8;
+    if (all || some_held)
+        each_sprite([&](Sprite& sprite) {
+            std::erase_if(sprite.holds, [](const Hold& by) { return by.boundary && !by.boundary->set->in_force; });
+            if (all) look_again(program, sprite);
+        });
+    if (all) return;
+    std::vector<Sprite*> near;
+    for (const auto& set : sets)
+        for (const WorldBoundary& one : set->all) {
+            const CollisionBox& box = one.box;
+            grid.near({box.x1 - 2, box.y1 - 2, box.x2 + 2, box.y2 + 2}, [&](Sprite& one) { near.push_back(&one); });
+        }
+    for (Sprite* sprite : near) look_again(program, *sprite);
 }
 
 void SpriteWorld::add_boundaries(ProgramSlot program, std::vector<Boundary> boundaries) {
-    const std::scoped_lock held(lock);
-    for (Boundary& boundary : boundaries) world->add_boundary(program, std::move(boundary));
-    if (!boundaries.empty()) world->boundaries_changed();
+    std::uint64_t number = [&] {
+        const std::scoped_lock held(lock);
+        return std::exchange(world->boundaries_added, world->boundaries_added + boundaries.size());
+    }();
+    World::BoundarySets sets;
+    std::map<std::string, BoundarySet*> by_tag;
+    for (Boundary& boundary : boundaries) {
+        BoundarySet*& set = by_tag[boundary.tag];
+        if (!set) set = sets.emplace_back(std::make_shared<BoundarySet>(program, boundary.tag)).get();
+        const auto [left, right] = std::minmax(boundary.x1, boundary.x2);
+        const auto [top, bottom] = std::minmax(boundary.y1, boundary.y2);
+        const CollisionBox box{left, top, right, bottom};
+        set->all.push_back({std::move(boundary), box, set, number++});
+    }
+    Work held(*this);
+    world->prepare(sets, held);
+    world->put_in_force(sets, true);
 }
 
-void SpriteWorld::delete_boundaries(ProgramSlot program, std::string_view tag) {
-    const std::scoped_lock held(lock);
-    world->remove_boundaries(
-        [&](const WorldBoundary& one) { return one.program == program && one.boundary.tag == tag; });
+void SpriteWorld::remove_boundaries(ProgramSlot program, std::optional<std::string_view> tag) {
+    World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time, too
+    Work held(*this);
+    gone = world->take_boundaries(program, tag, [](const auto&) { return true; });
+    world->put_in_force(gone, false);
+    world->take_from_grid(gone, held);
 }
 
-void SpriteWorld::clear_boundaries(ProgramSlot program) {
-    const std::scoped_lock held(lock);
-    world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
-}
+void SpriteWorld::delete_boundaries(ProgramSlot program, std::string_view tag) { remove_boundaries(program, tag); }
+void SpriteWorld::clear_boundaries(ProgramSlot program) { remove_boundaries(program, {}); }
 
 // ---- what a boundary may be ----
 

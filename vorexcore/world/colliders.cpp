@@ -4,15 +4,6 @@
 #include "vorexcore/world/world.h"
 
 namespace vorex {
-namespace {
-
-/// All that lies inside a ring of points or within `reach` of it. A circle is a ring of one point.
-struct Collider {
-    std::vector<Point> ring;
-    double reach = 0;
-
-    Point after(std::size_t i) const { return ring[(i + 1) % ring.size()]; }
-};
 
 Collider collider_of(const Sprite& sprite) {
     const auto [x1, y1, x2, y2] = sprite.box;
@@ -23,6 +14,8 @@ Collider collider_of(const Sprite& sprite) {
         return {posed_points(sprite)};
     return {{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}};
 }
+
+namespace {
 
 double distance_to_line(Point point, Point from, Point to) {
     const Point way{to.x - from.x, to.y - from.y}, off{point.x - from.x, point.y - from.y};
@@ -39,10 +32,12 @@ bool apart(Point a, Point b, Point from, Point to) {
     return side(a) * side(b) < 0;
 }
 
+Point after(const std::vector<Point>& ring, std::size_t i) { return ring[(i + 1) % ring.size()]; }
+
 bool encloses(const Collider& collider, Point point) {
     bool inside = false;
     for (std::size_t i = 0; i < collider.ring.size(); ++i) {
-        const Point from = collider.ring[i], to = collider.after(i);
+        const Point from = collider.ring[i], to = after(collider.ring, i);
         if ((from.y > point.y) != (to.y > point.y) &&
             point.x < from.x + (point.y - from.y) / (to.y - from.y) * (to.x - from.x))
             inside = !inside;
@@ -53,13 +48,15 @@ bool encloses(const Collider& collider, Point point) {
 }  // namespace
 
 bool colliders_meet(const Sprite& first, const Sprite& second, double within) {
-    if (!first.collides() || !second.collides()) return false;
-    const Collider a = collider_of(first), b = collider_of(second);
+    return first.collides() && second.collides() && colliders_meet(collider_of(first), collider_of(second), within);
+}
+
+bool colliders_meet(const Collider& a, const Collider& b, double within) {
     if (encloses(a, b.ring.front()) || encloses(b, a.ring.front())) return true;
     const double reach = a.reach + b.reach + within;
     for (std::size_t i = 0; i < a.ring.size(); ++i)
         for (std::size_t k = 0; k < b.ring.size(); ++k) {
-            const Point p = a.ring[i], q = a.after(i), r = b.ring[k], s = b.after(k);
+            const Point p = a.ring[i], q = after(a.ring, i), r = b.ring[k], s = after(b.ring, k);
             if (apart(p, q, r, s) && apart(r, s, p, q)) return true;
             if (std::min(distance_to_line(p, r, s), distance_to_line(r, p, q)) <= reach) return true;
         }

@@ -25,9 +25,16 @@ bool meet_at_corner(const CollisionBox& a, const CollisionBox& b) {
 
 /// Something that a sprite touches.
 struct Found {
-    const WorldBoundary* boundary;
-    const Sprite* sprite;
+    Found(const WorldBoundary& boundary, Edge edge, bool holds = false)
+        : number(boundary.number), boundary(&boundary), edge(edge), holds(holds) {}
+    Found(const Sprite& sprite, Edge edge, bool holds = false)
+        : number(sprite.id), sprite(&sprite), edge(edge), holds(holds) {}
+
+    std::uint64_t number;
+    const WorldBoundary* boundary = nullptr;
+    const Sprite* sprite = nullptr;
     Edge edge;
+    bool holds;  // the sprite, in this step
 };
 
 /// The side of the other thing that the box has passed the least.
@@ -63,54 +70,93 @@ void touched_edges(const WorldBoundary& one, const CollisionBox& box, Visit foun
     found(met);
 }
 
+/// In ascending order. What holds a sprite counts for that alone, however it lies there otherwise.
+std::vector<Found> in_order(std::vector<Found> all) {
+    if (all.size() < 2) return all;
+    std::ranges::stable_sort(all, {}, &Found::number);  // so what holds it comes first
+    const auto repeats = [](const Found& a, const Found& b) { return a.number == b.number && a.holds && !b.holds; };
+    all.erase(std::unique(all.begin(), all.end(), repeats), all.end());
+    return all;
+}
+
 std::vector<Found> touched_boundaries(SpriteWorld::World& world, const Sprite& sprite) {
     std::vector<Found> all;
     if (!sprite.collides()) return all;
     for (const Hold& hold : sprite.holds)
-        if (hold.boundary) all.push_back({hold.boundary, nullptr, hold.edge});
-    const std::size_t held = all.size();
+        if (hold.boundary) all.emplace_back(*hold.boundary, hold.edge, true);
     const CollisionBox wide = widened(sprite.box);
     const bool solid = sprite.state.solidity == Solidity::SOLID;
     world.boundary_grid.near(wide, [&](const WorldBoundary& one) {
+        ++world.glances;
         if (one.boundary.one_way || !world.holds_for(one, sprite)) return;
         // A floor or a wall may be made of many pieces, and the sprite passes the corners of each.
         if (solid && one.boundary.solid && meet_at_corner(sprite.box, one.box)) return;
-        if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.boundary == &one; })) return;
-        touched_edges(one, wide, [&](Edge edge) { all.push_back({&one, nullptr, edge}); });
+        touched_edges(one, wide, [&](Edge edge) { all.emplace_back(one, edge); });
     });
-    if (all.size() > 1) std::ranges::stable_sort(all, {}, [](const Found& found) { return found.boundary->number; });
-    return all;
+    return in_order(std::move(all));
 }
 
 std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& sprite) {
     std::vector<Found> all;
     for (const Hold& hold : sprite.holds)
         if (const Sprite* other = hold.sprite ? world.find(*hold.sprite) : nullptr)
-            all.push_back({nullptr, other, hold.edge});
-    const std::size_t held = all.size();
+            all.emplace_back(*other, hold.edge, true);
     const CollisionBox box = sprite.box, wide = widened(box);
     world.grid.near(wide, [&](const Sprite& other) {
-        if (&other == &sprite || other.state.one_way != OneWayFace::NONE) return;
+        ++world.glances;
         const CollisionBox there = other.box;
-        if (!overlap(wide, there) || !rooms_fit(sprite.state.room, other.state.room)) return;
+        if (&other == &sprite || !overlap(wide, there) || other.state.one_way != OneWayFace::NONE ||
+            !rooms_fit(sprite.state.room, other.state.room))
+            return;
         const bool listed = lists(sprite, other) || lists(other, sprite);
         if (listed ? meet_at_corner(box, there) : !overlap(box, there)) return;
-        if (!outlines_meet(sprite, other, listed ? touching_within : 0)) return;
-        if (std::any_of(all.begin(), all.begin() + held, [&](const Found& by) { return by.sprite == &other; })) return;
-        all.push_back({nullptr, &other, met_edge(wide, there)});
+        if (outlines_meet(sprite, other, listed ? touching_within : 0)) all.emplace_back(other, met_edge(wide, there));
     });
-    if (all.size() > 1) std::ranges::stable_sort(all, {}, [](const Found& found) { return found.sprite->id; });
+    return in_order(std::move(all));
+}
+
+SpriteContact contact_with_sprite(const Found& found) { return {found.sprite->id, found.sprite->birth}; }
+
+BoundaryContact contact_with_boundary(const Sprite& sprite, const Found& found) {
+    const bool solid = found.boundary->boundary.solid && sprite.state.solidity == Solidity::SOLID;
+    return {found.boundary->boundary.tag, solid ? std::optional(found.edge) : std::nullopt};
+}
+
+/// Of what a sprite touches, the first of each contact, in the order of the contacts.
+template <class Make>
+auto contacts_among(const std::vector<Found>& found, Make contact_with) {
+    std::vector<std::pair<std::invoke_result_t<Make, const Found&>, const Found*>> all;
+    for (const Found& one : found) all.emplace_back(contact_with(one), &one);
+    if (!std::ranges::is_sorted(all)) std::ranges::sort(all);
+    const auto same = [](const auto& a, const auto& b) { return a.first == b.first; };
+    all.erase(std::unique(all.begin(), all.end(), same), all.end());
     return all;
 }
 
-Contact contact_with(const Sprite& sprite, const Found& found) {
-    if (found.sprite) return {found.sprite->id, {}, {}, found.sprite->birth};
-    const bool solid = found.boundary->boundary.solid && sprite.state.solidity == Solidity::SOLID;
-    return {{}, found.boundary->boundary.tag, solid ? std::optional(found.edge) : std::nullopt};
+/// Remembers what a sprite touches, and answers what it didn't touch in the last step.
+template <class Contact, class Make>
+std::vector<const Found*> renew(std::vector<Contact>& known, const std::vector<Found>& found, Make contact_with) {
+    std::vector<const Found*> begun;
+    if (found.empty()) return known.clear(), begun;
+    auto now = contacts_among(found, contact_with);
+    auto before = known.cbegin();
+    for (const auto& [contact, one] : now) {
+        while (before != known.cend() && *before < contact) ++before;
+        if (before == known.cend() || *before != contact) begun.push_back(one);
+    }
+    known.clear();
+    for (auto& [contact, one] : now) known.push_back(std::move(contact));
+    std::ranges::sort(begun);
+    return begun;
 }
 
-bool among(const std::vector<Contact>& contacts, const Contact& one) {
-    return std::ranges::find(contacts, one) != contacts.end();
+/// Whether two lists in ascending order have something in common.
+bool any_in_both(const std::vector<SpriteContact>& contacts, const std::vector<SpriteId>& sprites) {
+    if (contacts.size() < sprites.size())
+        return std::ranges::any_of(contacts,
+                                   [&](const auto& one) { return std::ranges::binary_search(sprites, one.other); });
+    return std::ranges::any_of(
+        sprites, [&](SpriteId id) { return std::ranges::binary_search(contacts, id, {}, &SpriteContact::other); });
 }
 
 constexpr std::array all_sides{Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT};
@@ -134,51 +180,77 @@ std::string_view edge_name(Edge edge) {
 }
 
 void SpriteWorld::World::find_contacts(Sprite& sprite) {
-    std::vector<Contact> now;
-    for (const auto& all : {touched_boundaries(*this, sprite), touched_sprites(*this, sprite)})
-        for (const Found& found : all) {
-            Contact contact = contact_with(sprite, found);
-            if (among(now, contact)) continue;
-            if (!among(sprite.contacts, contact)) {
-                CollisionRecord record{.index_a = sprite.id,
-                                       .tag_a = sprite.state.tag,
-                                       .edge = found.edge,
-                                       .impact_vx = sprite.impact.x,
-                                       .impact_vy = sprite.impact.y};
-                if (found.sprite) record.index_b = found.sprite->id;
-                record.tag_b = found.sprite ? found.sprite->state.tag : found.boundary->boundary.tag;
-                begun.push_back({&sprite, std::move(record)});
+    const auto begin = [&](const std::vector<const Found*>& new_ones) {
+        for (const Found* one : new_ones) begun.push_back({&sprite, one->boundary, one->sprite, one->edge});
+        if (begun.size() > 10 * most_waiting) forget_first_begun();
+    };
+    Contacts& known = sprite.contacts;
+    const auto with_boundary = [&](const Found& found) { return contact_with_boundary(sprite, found); };
+    const auto boundaries = touched_boundaries(*this, sprite);
+    begin(renew(known.boundaries, boundaries, with_boundary));
+    const auto others = touched_sprites(*this, sprite);
+    begin(renew(known.sprites, others, contact_with_sprite));
+}
+
+/// Adds those with handlers that sleep and may have met something or lost it. False: none has handlers.
+bool SpriteWorld::World::add_sleepers(std::vector<Sprite*>& concerned) {
+    const std::size_t sleepers = handlers.size() - concerned.size();
+    if (!sleepers) return false;
+    // They meet only what is awake, or was when they met it.
+    std::vector<SpriteId> stirred;
+    bool all = sleepers < awake.size();
+    if (!all) {
+        for (const Awake& one : awake) stirred.push_back(one.id);
+        for (auto gone = removed_at.rbegin(); gone != removed_at.rend() && gone->first + 1 >= tick; ++gone)
+            stirred.push_back(gone->second);
+        std::ranges::sort(stirred);
+        const std::size_t before = glances.so_far();
+        for (const Awake& one : awake) {
+            if (!one.sprite) continue;
+            if (glances.so_far() - before > 4 * sleepers + 1000) {  // all of them cost less
+                all = true;
+                break;
             }
-            now.push_back(std::move(contact));
+            grid.near(widened(one.sprite->box), [&](Sprite& other) {
+                ++glances;
+                if (other.handles && !other.awake) other.was_met = true;
+            });
         }
-    sprite.contacts = std::move(now);
+    }
+    for (Sprite* sprite : handlers)
+        if (!sprite->awake && (std::exchange(sprite->was_met, false) || all || sprite->overlooked ||
+                               any_in_both(sprite->contacts.sprites, stirred)))
+            concerned.push_back(sprite);
+    return true;
 }
 
 void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
     if (handlers.empty()) return;
-    const std::size_t sleepers = handlers.size() - concerned.size();
-    // Sleepers meet only what is awake, or was when they met it.
-    const auto met = [this](const Contact& contact) {
-        const Sprite* other = contact.other ? find(*contact.other) : nullptr;
-        return contact.other && (!other || other->awake);
-    };
-    const bool few = sleepers < awake.size();
-    if (sleepers)
-        for (Sprite* sprite : handlers)
-            if (!sprite->awake && (few || std::ranges::any_of(sprite->contacts, met))) concerned.push_back(sprite);
-    if (!few)
-        for (const Awake& one : awake)
-            if (one.sprite)
-                grid.near(widened(one.sprite->box), [&](Sprite& other) {
-                    if (other.handles && !other.awake) concerned.push_back(&other);
-                });
-    if (sleepers || !awake_sorted) {
-        std::ranges::sort(concerned, {}, &Sprite::id);
-        concerned.erase(std::unique(concerned.begin(), concerned.end()), concerned.end());
-    }
-    each_searching(concerned, [this](Sprite& sprite) { find_contacts(sprite); });
+    if (add_sleepers(concerned) || !awake_sorted) std::ranges::sort(concerned, {}, &Sprite::id);
+    if (std::exchange(some_overlooked, false)) std::ranges::stable_partition(concerned, &Sprite::overlooked);
+    glances.begin_part();
+    each_searching(concerned, [&](Sprite& sprite) {
+        sprite.overlooked = !glances.take(sprite, [&] { find_contacts(sprite); });
+        some_overlooked = some_overlooked || sprite.overlooked;
+    });
+    tell_programs();
+}
 
+/// Those that the last ones would push out of their program's list.
+void SpriteWorld::World::forget_first_begun() {
+    std::array<std::size_t, 256> left;
+    left.fill(most_waiting);
+    const auto first = std::remove_if(begun.rbegin(), begun.rend(), [&](const Begun& one) {
+        std::size_t& more = left[one.sprite->state.owner];
+        return more == 0 || (--more, false);
+    });
+    begun.erase(begun.begin(), first.base());
+}
+
+/// Of what has begun in this step.
+void SpriteWorld::World::tell_programs() {
     if (begun.empty()) return;
+    if (begun.size() > most_waiting) forget_first_begun();
     const std::shared_ptr<void> due = std::make_shared<char>();
     handlers_due.emplace_back(tick, due);
     std::map<std::pair<SpriteId, std::int64_t>, std::shared_ptr<void>> under_way;
@@ -189,16 +261,21 @@ void SpriteWorld::World::find_contacts(std::vector<Sprite*> concerned) {
                 if (auto* collision = command.get<run::Collision>(); collision && collision->phase == phase)
                     called.push_back(collision->handler);
             if (called.empty()) continue;
-            CollisionRecord record = one.record;
-            record.handlers = std::move(called);
-            record.keeps_places = due;
-            const Sprite* other = record.index_b < 0 ? nullptr : find(SpriteId(record.index_b));
+            const Sprite* other = one.other;
+            CollisionRecord record{.index_a = one.sprite->id,
+                                   .index_b = other ? std::int64_t(other->id) : -1,
+                                   .tag_a = one.sprite->state.tag,
+                                   .tag_b = other ? other->state.tag : one.boundary->boundary.tag,
+                                   .edge = one.edge,
+                                   .impact_vx = one.sprite->impact.x,
+                                   .impact_vy = one.sprite->impact.y,
+                                   .handlers = std::move(called),
+                                   .keeps_places = due};
             if (other && other->handles && other->state.owner != one.sprite->state.owner) {
                 if (phase == CollisionPhase::On) {
                     record.under_way = std::make_shared<char>();
                     under_way[{record.index_a, record.index_b}] = record.under_way;
-                } else if (const auto first = under_way.find({SpriteId(record.index_b), record.index_a});
-                           first != under_way.end()) {
+                } else if (const auto first = under_way.find({other->id, record.index_a}); first != under_way.end()) {
                     record.waits_for = first->second;
                     record.waits_until = tick + (rate + 9) / 10;
                 }
@@ -230,34 +307,12 @@ std::optional<SpriteId> SpriteWorld::first_colliding(SpriteId id, std::string_vi
     return first;
 }
 
-std::vector<std::pair<SpriteId, SpriteId>> SpriteWorld::touching_pairs() const {
-    std::vector<std::pair<SpriteId, SpriteId>> pairs;
-    const std::scoped_lock held(lock);
-    for (const auto& [id, sprite] : world->sprites) {
-        const CollisionBox box = sprite.box;
-        world->grid.near(box, [&](const Sprite& other) {
-            if (other.id > id && overlap(box, other.box) && outlines_meet(sprite, other))
-                pairs.emplace_back(id, other.id);
-        });
-    }
-    std::ranges::sort(pairs);
-    return pairs;
-}
-
-std::vector<SpriteWorld::Collision> SpriteWorld::collisions_snapshot() const {
-    std::vector<Collision> all;
-    for (const auto& [a, b] : touching_pairs()) all.push_back({a, b, {}, {}});
-    const std::scoped_lock held(lock);
-    for (const SpriteId id : world->sorted_ids()) {
-        const Sprite& sprite = *world->find(id);
-        std::vector<Contact> contacts;
-        for (const Found& found : touched_boundaries(*world, sprite))
-            if (Contact contact = contact_with(sprite, found); !among(contacts, contact)) {
-                all.push_back({id, -1, contact.tag, std::string(edge_name(found.edge))});
-                contacts.push_back(std::move(contact));
-            }
-    }
-    return all;
+void SpriteWorld::World::add_boundaries_touched(const Sprite& sprite, std::vector<Collision>& all) {
+    const auto with_boundary = [&](const Found& found) { return contact_with_boundary(sprite, found); };
+    const auto found = touched_boundaries(*this, sprite);
+    std::vector<BoundaryContact> none;
+    for (const Found* one : renew(none, found, with_boundary))
+        all.push_back({sprite.id, -1, one->boundary->boundary.tag, std::string(edge_name(one->edge))});
 }
 
 std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string_view edge_text,

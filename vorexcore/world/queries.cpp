@@ -5,9 +5,10 @@
 
 namespace vorex {
 
-std::vector<SpriteId> SpriteWorld::World::sorted_ids() const {
+std::vector<SpriteId> SpriteWorld::World::sorted_ids() {
     std::vector<SpriteId> ids;
-    for (const auto& [id, sprite] : sprites) ids.push_back(id);
+    ids.reserve(sprites.size());
+    each_sprite([&](const Sprite& sprite) { ids.push_back(sprite.id); });
     std::ranges::sort(ids);
     return ids;
 }
@@ -17,8 +18,9 @@ std::vector<SpriteId> SpriteWorld::all_that(Fits fits) const {
     std::vector<SpriteId> ids;
     {
         const std::scoped_lock held(lock);
-        for (const auto& [id, sprite] : world->sprites)
-            if (fits(sprite)) ids.push_back(id);
+        world->each_sprite([&](const Sprite& sprite) {
+            if (fits(sprite)) ids.push_back(sprite.id);
+        });
     }
     std::ranges::sort(ids);
     return ids;
@@ -144,12 +146,12 @@ std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t laye
     std::vector<OnLayer> found;
     {
         const std::scoped_lock held(lock);
-        for (auto& [id, sprite] : world->sprites) {
-            if (sprite.state.layer != layer) continue;
+        world->each_sprite([&](Sprite& sprite) {
+            if (sprite.state.layer != layer) return;
             const Transform at = vorex::transform(sprite);
             hear_early(sprite, at);
-            found.push_back({id, {at.x, at.y}, audience_of(sprite)});
-        }
+            found.push_back({sprite.id, {at.x, at.y}, audience_of(sprite)});
+        });
     }
     std::ranges::sort(found, {}, &OnLayer::sprite);
     return found;

@@ -149,8 +149,7 @@ struct RigReader {
             child.state.y = below.offset[1];
             child.state.rigid = below.rigid;
             child.state.parent = sprite.id;
-            child.parent = &sprite;
-            sprite.children.push_back(&child);
+            world.hang(child, &sprite);
             put_on(child, below);
         }
     }

@@ -11,7 +11,7 @@ struct SavedSprite {
     std::vector<RunningCommand> commands;
     std::vector<Attachment> attachments;
     std::vector<Sprite::Swing> swings;
-    std::vector<Contact> contacts;
+    Contacts contacts;
     Support support;
     Vector momentum, swing;
     bool exact = false;
@@ -22,7 +22,9 @@ struct SavedSprite {
 struct SceneSnapshot {
     std::uint64_t tick;
     std::vector<SavedSprite> sprites;
-    std::vector<Boundary> boundaries;
+    SpriteWorld::World::BoundarySets boundaries;  // by address
+
+    bool has(const std::shared_ptr<BoundarySet>& set) const { return std::ranges::binary_search(boundaries, set); }
     struct SavedShape {
         std::string name, behavior;
         std::vector<Point> points;
@@ -58,8 +60,9 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
         if (sprite.pattern) saved.run = *sprite.pattern;
         saved.at = transform(sprite);
     }
-    for (const WorldBoundary& one : world->boundaries)
-        if (one.program == program) scene->boundaries.push_back(one.boundary);
+    for (const auto& [tag, set] : world->data(program).boundaries)
+        if (set->in_force) scene->boundaries.push_back(set);
+    std::ranges::sort(scene->boundaries);
     for (const auto& [name, shape] : world->data(program).shapes) {
         auto& saved =
             scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, shape.released});
@@ -77,8 +80,7 @@ static void hang_on_parents(SpriteWorld::World& world, ProgramSlot program, cons
         for (const Sprite* above = parent; above; above = above->parent)
             if (above == sprite) parent = nullptr;  // somebody has hung the parent on it meanwhile
         if (parent) {
-            sprite->parent = parent;
-            parent->children.push_back(sprite);
+            SpriteWorld::World::hang(*sprite, parent);
         } else if (saved.state.parent) {
             sprite->state.parent.reset();
             sprite->state.rigid = false;
@@ -105,12 +107,33 @@ static void restore_shapes(SpriteWorld::World& world, ProgramSlot program,
     }
 }
 
+/// Those that the program had and has no more, anew.
+SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnapshot& before) const {
+    World::BoundarySets missing;
+    {
+        const std::scoped_lock held(lock);
+        std::ranges::copy_if(before.boundaries, std::back_inserter(missing), [](auto& set) { return !set->in_force; });
+    }
+    for (auto& set : missing) {
+        auto anew = std::make_shared<BoundarySet>(set->program, set->tag);
+        for (const WorldBoundary& one : set->all) anew->all.push_back({one.boundary, one.box, anew.get(), one.number});
+        set = std::move(anew);
+    }
+    return missing;
+}
+
 SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand) {
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
 
-    const std::scoped_lock held(lock);
+    const World::BoundarySets back = missing_boundaries(before);
+    World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time
+    Work held(*this);
+    world->prepare(back, held);
+    gone = world->take_boundaries(program, {}, [&](const auto& set) { return !before.has(set); });
+    world->put_in_force(gone, false);
+    world->put_in_force(back, true);
     for (const SpriteId id : world->sorted_ids()) {
         Sprite& sprite = *world->find(id);
         if (sprite.state.owner != program) continue;
@@ -127,8 +150,7 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
         Sprite* there = world->find(saved.id);
         if (there && there->state.room != saved.state.room) end.gone.push_back({saved.id});
         Sprite& sprite = there ? *there : world->create(program, saved.id);
-        if (sprite.parent) std::erase(sprite.parent->children, &sprite);
-        sprite.parent = nullptr;
+        world->hang(sprite, nullptr);
         copy_game(sprite, saved);
         for (Attachment& attachment : sprite.attachments)
             if (attachment.last_tick) *attachment.last_tick += passed;
@@ -147,10 +169,8 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     std::ranges::sort(end.restored);
     for (const SpriteId id : end.restored) world->set_up(*world->find(id));
 
-    world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
-    for (const Boundary& boundary : before.boundaries) world->add_boundary(program, boundary);
-    world->boundaries_changed();
     restore_shapes(*world, program, before.shapes);
+    world->take_from_grid(gone, held);
     return end;
 }
 

@@ -61,6 +61,9 @@ struct Holding {
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
     bool follows_ground = sprite.support.top || sprite.support.slope;
     std::vector<SpriteId> squeezers;  // that it lies inside because a boundary leaves it no way out
+    std::size_t tried = 0;            // how often something was asked whether it lies in the way out
+    // By edge, the last thing that did: it often lies in the next way, too.
+    std::array<std::size_t, 4> last_covers{};
 
     bool may_stand_on(const Obstacle& slope, const CollisionBox& before) const {
         const SlopeCorner corner = *slope.slope();
@@ -85,6 +88,7 @@ struct Holding {
     }
     void find_boundaries() {
         world.boundary_grid.near(area_passed(), [&](WorldBoundary& one) {
+            ++world.glances;
             if (one.boundary.solid && world.holds_for(one, sprite))
                 obstacles.push_back({one.box, {}, &one, nullptr, one.boundary.one_way.value_or(OneWayFace::NONE)});
         });
@@ -92,11 +96,12 @@ struct Holding {
     void find_sprites() {
         if (state.solid_tags.empty()) return;
         world.grid.near(area_passed(), [&](Sprite& one) {
+            ++world.glances;
             if (&one == &sprite || !lists(sprite, one) || one.state.solidity == Solidity::GHOST || !one.collides() ||
                 !rooms_fit(state.room, one.state.room))
                 return;
             Obstacle found{one.box, movement(one), nullptr, &one, one.state.one_way};
-            if (std::ranges::count(sprite.support.squeezers, one.id) && overlap(from, one.box))
+            if (std::ranges::binary_search(sprite.support.squeezers, one.id) && overlap(from, one.box))
                 return squeezers.push_back(one.id);
             // One that has yet to be stopped by this sprite counts where it stood, or it would shove this one along.
             // If it stands on this one, whatever carries this one carries it too.
@@ -254,15 +259,11 @@ struct Holding {
         Edge edge;
         Point by;
         const Obstacle* out_of;
-        bool leads_inside = false;
 
         double length() const { return std::abs(by.x + by.y); }
-        bool is_better_than(const Way& other) const {
-            return leads_inside != other.leads_inside ? other.leads_inside : length() < other.length();
-        }
     };
     /// Ground may be made of many pieces: whether another one lies against that side, as far as the sprite reaches.
-    bool is_covered(const Obstacle& one, Edge side) const {
+    bool is_covered(const Obstacle& one, Edge side) {
         const CollisionBox& box = one.box;
         CollisionBox beyond{std::max(box.x1, to.x1), std::max(box.y1, to.y1), std::min(box.x2, to.x2),
                             std::min(box.y2, to.y2)};
@@ -273,9 +274,14 @@ struct Holding {
             case Edge::RIGHT: beyond.x1 = box.x2, beyond.x2 = box.x2 + 1; break;
             case Edge::SLOPE: return false;
         }
-        return std::ranges::any_of(obstacles, [&](const Obstacle& other) {
+        const auto covers = [&](const Obstacle& other) {
+            ++tried;
             return !other.encloses() && other.only == OneWayFace::NONE && !other.slope() && overlap(beyond, other.box);
-        });
+        };
+        std::size_t& last = last_covers[std::size_t(side)];
+        if (last < obstacles.size() && covers(obstacles[last])) return true;
+        last = std::size_t(std::ranges::find_if(obstacles, covers) - obstacles.begin());
+        return last < obstacles.size();
     }
     std::array<Way, 4> ways_out_of(const Obstacle& one) const {
         const CollisionBox& box = one.box;
@@ -290,17 +296,24 @@ struct Holding {
         }
         return ways;
     }
-    /// A statement put it there, or things closed in on it: it goes out the shortest way.
+    /// The shortest way out of something that leads into nothing else. Where there is none, the shortest.
+    std::optional<Way> way_out() {
+        constexpr std::size_t patience = 1 << 20;
+        std::optional<Way> clear, shortest;
+        for (const Obstacle& one : obstacles) {
+            if (!is_inside(one)) continue;
+            for (const Way& way : ways_out_of(one)) {
+                if (clear && way.length() >= clear->length()) continue;
+                if (!shortest || way.length() < shortest->length()) shortest = way;
+                if (tried < patience && !is_covered(one, way.edge)) clear = way;
+            }
+        }
+        return clear ? clear : shortest;
+    }
+    /// A statement put it there, or things closed in on it.
     void push_out() {
         for (int pushes = 0; pushes < 4; ++pushes) {
-            std::optional<Way> best;
-            for (const Obstacle& one : obstacles) {
-                if (!is_inside(one)) continue;
-                for (Way way : ways_out_of(one)) {
-                    way.leads_inside = is_covered(one, way.edge);
-                    if (!best || way.is_better_than(*best)) best = way;
-                }
-            }
+            const std::optional<Way> best = way_out();
             if (!best) return;
             to = shifted(to, best->by);
             const Obstacle& left = *best->out_of;
@@ -390,7 +403,7 @@ Point movement(const Sprite& sprite) {
 }
 
 bool SpriteWorld::World::holds_for(const WorldBoundary& one, const Sprite& sprite) const {
-    return (one.program == 0 || one.program == sprite.state.owner) &&
+    return one.set->in_force && (one.set->program == 0 || one.set->program == sprite.state.owner) &&
            (!one.boundary.layer || *one.boundary.layer == sprite.state.layer) &&
            rooms_fit(one.boundary.room, sprite.state.room);
 }
@@ -410,8 +423,18 @@ void SpriteWorld::World::hold(Sprite& sprite) {
 }
 
 void SpriteWorld::World::hold_alone(Sprite& sprite) {
-    SpriteState& state = sprite.state;
     sprite.held_in = tick;
+    sprite.stuck = !glances.take(sprite, [&] { hold_now(sprite); });
+    if (!sprite.stuck) return;
+    some_stuck = true;
+    SpriteState& state = sprite.state;
+    stop_swing_at(state.x, sprite.swing.x, sprite.from.x);
+    stop_swing_at(state.y, sprite.swing.y, sprite.from.y);
+    place_swept(sprite);
+}
+
+void SpriteWorld::World::hold_now(Sprite& sprite) {
+    SpriteState& state = sprite.state;
     Holding holding{*this, sprite};
     const Sprite* rides = sprite.support.sprite ? find(*sprite.support.sprite) : nullptr;
     if (rides) {
@@ -428,10 +451,12 @@ void SpriteWorld::World::hold_alone(Sprite& sprite) {
     if (!holding.obstacles.empty()) {
         holding.meet_obstacles();
         holding.let_boundaries_win();
+        glances += holding.tried / 8;
     }
 
     sprite.support = {.squeezers = std::move(holding.squeezers)};
     for (const Hold& hold : sprite.holds) {
+        if (hold.boundary) hold.boundary->set->has_held = true;
         if (hold.boundary && hold.boundary->boundary.enclosure) {
             sprite.support.top = sprite.support.top || hold.edge == Edge::BOTTOM;
         } else if (hold.edge == Edge::TOP) {

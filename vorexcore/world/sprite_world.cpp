@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "vorexchannel/wait.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {
@@ -34,6 +35,18 @@ TakenNumbers* SpriteWorld::World::band(SpriteId id) {
 
 // ---- sprites inside ----
 
+using Among = std::size_t Sprite::*;  // where a sprite notes its place in a list
+
+static void put_among(std::vector<Sprite*>& some, Sprite& sprite, Among place) {
+    sprite.*place = some.size();
+    some.push_back(&sprite);
+}
+static void take_from(std::vector<Sprite*>& some, const Sprite& sprite, Among place) {
+    Sprite* last = some.back();
+    some.pop_back();
+    if (last != &sprite) some[last->*place = sprite.*place] = last;
+}
+
 Sprite* SpriteWorld::World::find(SpriteId id) {
     const auto found = sprites.find(id);
     return found == sprites.end() ? nullptr : &found->second;
@@ -61,6 +74,7 @@ Sprite& SpriteWorld::World::create(ProgramSlot program, SpriteId id) {
     sprite.id = id;
     sprite.birth = ++births;
     sprite.state.owner = program;
+    put_among(data(program).sprites, sprite, &Sprite::among_programs);
     if (auto* numbers = band(id)) numbers->set(id, true);
     return sprite;
 }
@@ -69,7 +83,8 @@ void SpriteWorld::World::remove(Sprite& sprite, std::uint64_t errand) {
     removed.insert_or_assign(sprite.id, Removed{outline(sprite), tick, errand});
     removed_at.emplace_back(tick, sprite.id);
     while (!sprite.children.empty()) link(*sprite.children.back(), nullptr, false);
-    if (sprite.parent) std::erase(sprite.parent->children, &sprite);
+    hang(sprite, nullptr);
+    take_from(data(sprite.state.owner).sprites, sprite, &Sprite::among_programs);
     if (sprite.pattern) end_run(sprite);
     note_shown(sprite, "");
     grid.remove(sprite);
@@ -134,13 +149,17 @@ void SpriteWorld::World::tell_of_children(Sprite& sprite) {
     each_below(sprite, [&](Sprite& one) { one.for_all = one.for_all || &one != &sprite; });
 }
 
+void SpriteWorld::World::hang(Sprite& child, Sprite* parent) {
+    if (child.parent) take_from(child.parent->children, child, &Sprite::among_children);
+    child.parent = parent;
+    if (parent) put_among(parent->children, child, &Sprite::among_children);
+}
+
 void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
     const Transform at = transform(child);
-    if (child.parent) std::erase(child.parent->children, &child);
-    child.parent = parent;
+    hang(child, parent);
     child.state.parent = parent ? std::optional(parent->id) : std::nullopt;
     child.state.rigid = parent && rigid;
-    if (parent) parent->children.push_back(&child);
     const Point own = to_own(child, {at.x, at.y});
     child.state.x = own.x;
     child.state.y = own.y;
@@ -150,6 +169,20 @@ void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
 }
 
 // ---- the world from outside ----
+
+void SpriteWorld::Work::leave() {
+    using namespace std::chrono_literals;
+    const auto overdue = held.mutex()->overdue();
+    held.unlock();
+    // Somebody's patience may just have ended in a short turn. That is no reason to rest.
+    if (overdue > 100us) channel_wait(std::min<std::chrono::nanoseconds>(overdue + 1ms, 100ms), {});
+}
+
+void SpriteWorld::Work::pause() {
+    if (held.mutex()->overdue() == std::chrono::nanoseconds::zero()) return;
+    leave();
+    held.lock();
+}
 
 SpriteWorld::SpriteWorld(bool host_has_screen) : world(std::make_unique<World>()) {
     world->host_has_screen = host_has_screen;
@@ -286,28 +319,38 @@ std::size_t SpriteWorld::particle_count() const {
     return world->particle_numbers.count();
 }
 
-std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_program(ProgramSlot program) {
-    std::vector<std::pair<SpriteId, Audience>> gone;
+std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_sprites(ProgramSlot program, std::size_t most) {
     const std::scoped_lock held(lock);
-    for (const auto& [id, sprite] : world->sprites)
-        if (sprite.state.owner == program) gone.emplace_back(id, audience_of(sprite));
-    std::ranges::sort(gone, {}, &std::pair<SpriteId, Audience>::first);
-    for (const auto& [id, audience] : gone) world->remove(*world->find(id));
+    const auto& its = world->data(program).sprites;
+    std::vector<std::pair<SpriteId, Audience>> gone;
+    while (!its.empty() && gone.size() < most) {
+        gone.emplace_back(its.back()->id, audience_of(*its.back()));
+        world->remove(*its.back());
+    }
+    return gone;
+}
+
+void SpriteWorld::remove_program(ProgramSlot program) {
+    {
+        const std::scoped_lock held(lock);
+        for (auto& [tag, set] : world->data(program).boundaries) set->in_force = true;  // whatever was on its way
+    }
+    remove_boundaries(program, {});
+    Work held(*this);
+    for (const auto& its = world->data(program).sprites; !its.empty(); held.pause()) world->remove(*its.back());
     std::erase_if(world->reserved, [&](auto& kept) {
         if (kept.second != program) return false;
         world->own_numbers.set(kept.first, false);
         return true;
     });
-    world->remove_boundaries([&](const WorldBoundary& one) { return one.program == program; });
     for (auto& [name, shape] : world->data(program).shapes) world->stop_shape(shape);
     for (auto& [name, image] : world->images) image.loaded_by.reset(program);  // others may still count on its size
     world->programs[program].reset();
-    return gone;
 }
 
 // ---- changes ----
 
-SpriteWorld::Change::Change(SpriteWorld& world, ProgramSlot program, SpriteId id) : world(world), held(world.lock) {
+SpriteWorld::Change::Change(SpriteWorld& world, ProgramSlot program, SpriteId id) : world(world), held(world) {
     sprite = world.world->find_for(program, id);
     if (!sprite) return;
     state = &sprite->state;
@@ -408,6 +451,14 @@ bool SpriteWorld::set_room(ProgramSlot program, SpriteId id, bool synced, std::o
     state.synced = synced;
     world->touch(*sprite);
     return true;
+}
+
+void SpriteWorld::enter_room(ProgramSlot program, SpriteId id, const std::string& room) {
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (!sprite) return;
+    sprite->state.room = room;
+    world->touch(*sprite);
 }
 
 bool SpriteWorld::set_parent(ProgramSlot program, SpriteId id, std::optional<SpriteId> parent_id, bool rigid) {

@@ -1,8 +1,9 @@
 // The one world of a running game: every sprite, whoever's program placed it.
 //
-// Each operation takes the world's lock for itself and calls nothing outside while it holds it. Operations that change
-// a sprite name the program that asks. They do nothing and answer false when there is no such sprite or it belongs to
-// another program; `may_change` tells beforehand.
+// Each operation takes the world's lock for itself and calls nothing outside while it holds it. Those that only programs
+// call leave the world to others for a while after long work: see `Work`. Operations that change a sprite name the
+// program that asks. They do nothing and answer false when there is no such sprite or it belongs to another program;
+// `may_change` tells beforehand.
 #pragma once
 #include <atomic>
 #include <functional>
@@ -16,6 +17,7 @@
 #include <variant>
 #include <vector>
 
+#include "vorexchannel/fair_mutex.h"
 #include "vorexcore/world/basics.h"
 #include "vorexcore/world/behaviors.h"
 #include "vorexcore/world/patterns.h"
@@ -26,6 +28,7 @@ namespace vorex {
 
 class ProgramTurn;
 struct Boundary;
+struct BoundarySet;
 struct ImageInfo;
 struct PolygonLook;
 struct SceneSnapshot;
@@ -107,8 +110,10 @@ public:
     std::optional<SpriteId> spawn_particle(ProgramSlot program, const Particle& values);
     std::size_t particle_count() const;
 
-    /// Takes away all that belongs to a program that has ended. Answers its sprites with who saw them.
-    std::vector<std::pair<SpriteId, Audience>> remove_program(ProgramSlot program);
+    /// Takes away some of the sprites of a program that has ended, and answers who saw them.
+    std::vector<std::pair<SpriteId, Audience>> remove_sprites(ProgramSlot program, std::size_t most);
+    /// Takes away all that it has.
+    void remove_program(ProgramSlot program);
 
     // ---- changes ----
 
@@ -133,6 +138,8 @@ public:
     bool reset_sprite(ProgramSlot program, SpriteId sprite);
     /// SYNC with a room or "", or NOSYNC.
     bool set_room(ProgramSlot program, SpriteId sprite, bool synced, std::optional<std::string> room);
+    /// It goes along with its player.
+    void enter_room(ProgramSlot program, SpriteId sprite, const std::string& room);
     /// Keeps the sprite where it is on the screen. A link that would close a ring changes nothing.
     bool set_parent(ProgramSlot program, SpriteId sprite, std::optional<SpriteId> parent, bool rigid);
 
@@ -207,14 +214,14 @@ public:
     bool sprites_collide(SpriteId a, SpriteId b) const;
     /// The lowest sprite with that tag whose box overlaps this one's.
     std::optional<SpriteId> first_colliding(SpriteId sprite, std::string_view tag) const;
-    std::vector<std::pair<SpriteId, SpriteId>> touching_pairs() const;
     struct Collision {
         SpriteId a;
-        std::int64_t b;  // -1: a boundary
-        std::string tag, edge;
+        std::int64_t b;         // -1: a boundary
+        std::string tag, edge;  // of a boundary
     };
-    /// The touching pairs, then the contacts with boundaries.
-    std::vector<Collision> collisions_snapshot() const;
+    /// Visits the sprites that overlap now, then those that touch a boundary, until that answers false. There may be
+    /// millions of pairs. They are worked out on the way, and the world goes on meanwhile.
+    void each_collision(bool with_boundaries, const std::function<bool(const Collision&)>& visit) const;
     struct Touch {
         std::string tag;
         Point snap;  // left and top of the drawn rectangle when the box lies exactly against the thing
@@ -331,6 +338,19 @@ public:
 
 private:
     class PatternRunner;
+    /// Holds the lock for work that may be long. If others had to wait for that, the world is theirs for as long
+    /// afterwards.
+    class Work {
+    public:
+        explicit Work(const SpriteWorld& world) : held(world.lock) {}
+        ~Work() { leave(); }
+        /// Where others may find the world as it is: lets them, if they wait.
+        void pause();
+
+    private:
+        void leave();
+        std::unique_lock<FairMutex> held;
+    };
     /// Holds the lock while a sprite's record changes.
     class Change {
     public:
@@ -343,15 +363,17 @@ private:
         SpriteWorld& world;
         double rotation = 0;
         const GfxCommand::SetSpriteShader* shader = nullptr;
-        std::scoped_lock<std::mutex> held;
+        Work held;
     };
 
+    void remove_boundaries(ProgramSlot program, std::optional<std::string_view> tag);
+    std::vector<std::shared_ptr<BoundarySet>> missing_boundaries(const SceneSnapshot& before) const;
     template <class Fits>
     std::vector<SpriteId> all_that(Fits fits) const;
     template <class Answer>
     auto about(SpriteId id, Answer answer) const;
 
-    mutable std::mutex lock;
+    mutable FairMutex lock;
     std::atomic<std::uint64_t> sendings{0};  // odd while a step's result is sent; no lock, since senders take their own
     std::atomic<std::uint64_t> steps_stage = 0;
     std::unique_ptr<World> world;

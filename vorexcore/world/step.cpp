@@ -8,6 +8,8 @@
 //   hangs on others is placed once those stand, and contacts are looked for when nothing moves any more.
 // - Only sprites that are awake cost anything. One may sleep when a further step would change nothing of it or of
 //   what it hangs on; whoever changes that later calls `touch`. A sleeper can still be met: by what is awake.
+// - Nobody waits for one program's heap of sprites, in which each would look at all others. They take turns: `Glances`
+//   counts, and whoever comes too late stays where it stood, or keeps its contacts, and is first in the next step.
 // - Gliding is a short way to the same place, bit for bit. A sprite may take it while nothing but its own behaviours
 //   moves it, and it is back on the long way as soon as a statement or a link touches it.
 // - In the grid a sprite covers its whole way through this step. So nothing is too fast to be met.
@@ -77,6 +79,8 @@ public:
         move_all();
         const std::size_t glided = result.updates.size(), moved = world.awake.size();
         for (Sprite* sprite : carried) world.place_swept(*sprite);
+        if (std::exchange(world.some_stuck, false)) std::ranges::stable_partition(solids, &Sprite::stuck);
+        world.glances.begin_part();
         world.each_searching(solids, [this](Sprite& sprite) { world.hold(sprite); });
         for (Sprite* tip : tips) world.bend(*tip);
         // Bending a chain may wake sprites, which join at the end.
@@ -207,7 +211,7 @@ private:
         if (sprite.state.vx != 0 || sprite.state.vy != 0 || sprite.state.vz != 0) return true;
         for (const Sprite* one = &sprite; one; one = one->parent) {
             const SpriteState& state = one->state;
-            if (goes_on(*one) || one->pulled || one->exact ||
+            if (goes_on(*one) || one->pulled || one->exact || one->stuck ||
                 (!state.solid_tags.empty() && state.solidity == Solidity::SOLID))
                 return true;
         }

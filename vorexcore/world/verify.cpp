@@ -15,6 +15,8 @@
 //   for_all       tell_of_children, tell_again, hear_early                    the same
 //   missed        a step that tells it   until one has told its whole look to all who see it
 //   place_due     a statement moves it   until the command that tells of it is made
+//   stuck         hold_alone             it had no turn to be moved, since its program's sprites lie on a heap
+//   overlooked    find_contacts          the same for its contacts
 //
 // Who changes a sprite from outside a step calls `touch`, which wakes it with all that hangs on it and ends its
 // gliding. Who moves it calls `place_in_grid`, too.
@@ -85,7 +87,8 @@ private:
         holds(sprite.looks == looks, "doesn't know whether its commands change its look");
         holds(sprite.handles == handles, "doesn't know whether it has handlers");
         holds(sprite.handles == world.handlers.contains(&sprite), "isn't among those with handlers, or is without any");
-        holds(sprite.handles || sprite.contacts.empty(), "has contacts, of which nobody would hear");
+        holds(sprite.handles || (sprite.contacts.sprites.empty() && sprite.contacts.boundaries.empty()),
+              "has contacts, of which nobody would hear");
         holds(sprite.is_polygon == bool(sprite.state.polygon), "doesn't know whether it is a polygon");
         holds(sprite.is_polygon == world.polygons.contains(&sprite), "isn't among the polygons, or is none");
         handlers += sprite.handles;
@@ -95,7 +98,10 @@ private:
     void links(const Sprite& sprite) const {
         holds(sprite.state.parent == (sprite.parent ? std::optional(sprite.parent->id) : std::nullopt),
               "has another parent than its record says");
-        holds(!sprite.parent || std::ranges::count(sprite.parent->children, &sprite) == 1, "isn't its parent's child");
+        holds(!sprite.parent || sprite.parent->children.at(sprite.among_children) == &sprite,
+              "isn't where it should be among its parent's children");
+        holds(world.data(sprite.state.owner).sprites.at(sprite.among_programs) == &sprite,
+              "isn't where it should be among its program's sprites");
         for (const Sprite* child : sprite.children) holds(child->parent == &sprite, "has a child with another parent");
         std::size_t above = 0;
         for (const Sprite* one = sprite.parent; one; one = one->parent)
@@ -110,6 +116,8 @@ private:
         const CollisionBox &box = sprite.box, &area = sprite.in_grid.area;
         holds(box.x1 >= area.x1 && box.y1 >= area.y1 && box.x2 <= area.x2 && box.y2 <= area.y2,
               "is out of its place in the grid");
+        for (const Hold& by : sprite.holds)
+            holds(!by.boundary || by.boundary->set->in_force, "is held by a boundary that is gone");
         int found = 0;
         world.grid.near(box, [&](const Sprite& other) { found += &other == &sprite; });
         holds(found == 1, "isn't found in the grid");

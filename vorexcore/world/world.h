@@ -35,22 +35,41 @@ struct Cover {
     bool blinked_out = false;
 };
 
-/// One meeting of a sprite that has handlers with another thing; it lasts while each step finds it again.
-struct Contact {
-    std::optional<SpriteId> other;  // none: a boundary
-    std::string tag;                // of the boundary
-    std::optional<Edge> edge;       // only where each edge counts as a contact of its own
-    std::uint64_t other_birth = 0;
-
-    bool operator==(const Contact&) const = default;
+// What a sprite with handlers has met. A contact lasts while each step finds it again.
+struct SpriteContact {
+    SpriteId other;
+    std::uint64_t birth;  // of the other
+    auto operator<=>(const SpriteContact&) const = default;
 };
+struct BoundaryContact {
+    std::string tag;
+    std::optional<Edge> edge;  // only where each edge counts as a contact of its own
+    auto operator<=>(const BoundaryContact&) const = default;
+};
+/// Both in their order, since there may be thousands.
+struct Contacts {
+    std::vector<SpriteContact> sprites;
+    std::vector<BoundaryContact> boundaries;
+};
+
+struct BoundarySet;
 
 struct WorldBoundary {
     Boundary boundary;
     CollisionBox box;
+    BoundarySet* set = nullptr;
+    std::uint64_t number = 0;  // in the order in which they were added
+    GridPlace in_grid = {};
+};
+
+/// What one statement has added under one tag. Maps give hundreds of thousands, which takes some time: so that others
+/// needn't wait, they stand in the grid before they are in force, and still for a while when they no longer are.
+struct BoundarySet {
     ProgramSlot program;
-    std::uint64_t number;  // in the order in which they were added
-    GridPlace in_grid;
+    std::string tag;
+    bool in_force = false;
+    bool has_held = false;  // a sprite may still name one of them as what holds it
+    std::vector<WorldBoundary> all = {};
 };
 
 /// What a solid sprite lay against when the last step ended.
@@ -124,15 +143,19 @@ struct alignas(64) Sprite {
     };
     std::vector<Swing> swings;  // how far PERSISTENT ones had come when they were taken off
     std::shared_ptr<PatternRun> pattern;
-    std::vector<Sprite*> children;
+    std::vector<Sprite*> children;                       // in no order
+    std::size_t among_children = 0, among_programs = 0;  // its places in the lists of its parent and its program
     std::vector<Hold> holds;
     Support support;
     std::uint64_t held_in = 0;  // the last step in which solid things have had their say
     Vector passed_over;         // the acceleration that an exact step has left out, which queries read all the same
-    std::vector<Contact> contacts;
+    Contacts contacts;
     ToldLook told_look;
-    std::string shows;       // the image under which `showing` has it
-    bool place_due = false;  // a statement has moved it, whose command has yet to tell where to
+    std::string shows;        // the image under which `showing` has it
+    bool place_due = false;   // a statement has moved it, whose command has yet to tell where to
+    bool stuck = false;       // it had to wait when solid things were looked for, and hasn't moved
+    bool overlooked = false;  // it had to wait when contacts were
+    bool was_met = false;     // by something awake, while it sleeps; only within a step
 
     std::span<RunningCommand> commands_of(const Attachment& attachment);
     bool done(const Attachment& attachment);
@@ -159,20 +182,47 @@ struct NamedShape {
 };
 
 struct ProgramData {
+    std::vector<Sprite*> sprites;                                   // in no order
     std::map<std::string, BehaviorPointer, std::less<>> behaviors;  // by their names in upper case
     std::map<std::string, PatternPointer, std::less<>> patterns;
     std::map<std::string, NamedShape, std::less<>> shapes;  // by exact name
     std::map<SpriteId, std::shared_ptr<PatternRun>> runs;
+    std::multimap<std::string, std::shared_ptr<BoundarySet>, std::less<>> boundaries;  // by tag
     TurnRecords waiting;
 };
 
+constexpr std::size_t most_waiting = 10'000;
 /// A program that is too slow loses the oldest records. They go in bulk, since the list closes up behind them.
 template <class Record>
 void wait_for_turn(std::vector<Record>& waiting, Record record) {
-    constexpr std::size_t most = 10'000;
-    if (waiting.size() >= most) waiting.erase(waiting.begin(), waiting.begin() + most / 10);
+    if (waiting.size() >= most_waiting) waiting.erase(waiting.begin(), waiting.begin() + most_waiting / 10);
     waiting.push_back(std::move(record));
 }
+
+/// What lies near a sprite is looked at one by one, and in a heap each looks at all others. All programs would wait for
+/// that, so a program's sprites look at so much in one part of a step, and the rest of them have to wait for the next.
+class Glances {
+public:
+    void begin_part() { by_program.fill(0); }
+    /// False: it has to wait. The first few things that each looks at don't count.
+    template <class Look>
+    bool take(const Sprite& sprite, Look look) {
+        constexpr std::size_t most = 150'000, free = 4;
+        std::size_t& its = by_program[sprite.state.owner];
+        if (its > most) return false;
+        const std::size_t before = count;
+        look();
+        its += std::max(count - before, free) - free;
+        return true;
+    }
+    void operator++() { ++count; }
+    void operator+=(std::size_t more) { count += more; }
+    std::size_t so_far() const { return count; }
+
+private:
+    std::size_t count = 0;
+    std::array<std::size_t, 256> by_program{};
+};
 
 /// The numbers that are taken, so that free ones are found without asking for each.
 class TakenNumbers {
@@ -221,6 +271,13 @@ std::vector<Point> posed_points(const Sprite& sprite);
 std::vector<Point> posed_points(const Sprite& sprite, Point at);
 CollisionBox polygon_extent(const Sprite& sprite, Point at);
 GfxCommand::SetPolygon polygon_command(const Sprite& sprite);
+/// All that lies inside a ring of points or within `reach` of it. A circle is a ring of one point.
+struct Collider {
+    std::vector<Point> ring;
+    double reach = 0;
+};
+Collider collider_of(const Sprite& sprite);
+bool colliders_meet(const Collider& a, const Collider& b, double within = 0);
 bool colliders_meet(const Sprite& first, const Sprite& second, double within);
 /// Of two sprites whose boxes overlap: whether they touch, or come that near.
 inline bool outlines_meet(const Sprite& a, const Sprite& b, double within = 0) {
@@ -257,12 +314,16 @@ struct SpriteWorld::World {
     NearbyGrid<Sprite> grid;
     std::unordered_set<Sprite*> handlers;  // the sprites that have collision handlers
     struct Begun {
-        Sprite* sprite;
-        CollisionRecord record;
+        const Sprite* sprite;
+        const WorldBoundary* boundary;
+        const Sprite* other;  // or this
+        Edge edge;
     };
     std::vector<Begun> begun;  // contacts of this step
 
-    std::list<WorldBoundary> boundaries;
+    Glances glances;
+    bool some_stuck = false, some_overlooked = false;  // sprites are
+
     NearbyGrid<WorldBoundary> boundary_grid;
     std::uint64_t boundaries_added = 0;
 
@@ -280,6 +341,19 @@ struct SpriteWorld::World {
     Sprite* find(SpriteId id);
     Sprite* find_for(ProgramSlot program, SpriteId id);  // none when the program may not change it
     bool may_change(ProgramSlot program, SpriteId id) const;
+    /// Visits them in no order. What the next ones will need is fetched meanwhile.
+    template <class Visit>
+    static void each_of(const std::vector<Sprite*>& some, Visit visit) {
+        for (std::size_t i = 0; i < some.size(); ++i) {
+            if (i + 16 < some.size()) fetch(*some[i + 16], offsetof(Sprite, state) + offsetof(SpriteState, frame));
+            visit(*some[i]);
+        }
+    }
+    template <class Visit>
+    void each_sprite(Visit visit) {
+        for (const auto& program : programs)
+            if (program) each_of(program->sprites, visit);
+    }
     ProgramData& data(ProgramSlot program);
     Sprite& create(ProgramSlot program, SpriteId id);
     void remove(Sprite& sprite, std::uint64_t errand = 0);
@@ -290,6 +364,8 @@ struct SpriteWorld::World {
     /// A statement has moved or turned it, and its command says nothing of what hangs on it.
     void tell_of_children(Sprite& sprite);
     void link(Sprite& child, Sprite* parent, bool rigid);
+    /// The link alone, wherever that puts the child.
+    static void hang(Sprite& child, Sprite* parent);
     /// MOVE SPRITE.
     void move(Sprite& sprite, Point in_world);
     /// After a new record was filled in.
@@ -319,27 +395,33 @@ struct SpriteWorld::World {
     void place_swept(Sprite& sprite);
 
     // ---- boundaries.cpp ----
-    template <class Gone>
-    void remove_boundaries(Gone gone) {
-        bool some = false;
-        for (auto one = boundaries.begin(); one != boundaries.end();) {
-            if (!gone(*one)) {
+    using BoundarySets = std::vector<std::shared_ptr<BoundarySet>>;
+    /// They belong to the program from now on, but are in nobody's way yet.
+    void prepare(const BoundarySets& sets, Work& held);
+    /// All at once. Whatever they may hold or meet looks again.
+    void put_in_force(const BoundarySets& sets, bool in_force);
+    /// Those of a program's boundaries in force, of one tag or all, that the condition is true for. They leave its
+    /// list.
+    template <class Goes>
+    BoundarySets take_boundaries(ProgramSlot program, std::optional<std::string_view> tag, Goes goes) {
+        auto& all = data(program).boundaries;
+        auto [one, end] = tag ? all.equal_range(*tag) : std::pair(all.begin(), all.end());
+        BoundarySets taken;
+        while (one != end) {
+            if (!one->second->in_force || !goes(one->second)) {  // another thread may be about to add them
                 ++one;
                 continue;
             }
-            some = true;
-            boundary_grid.remove(*one);
-            one = boundaries.erase(one);
+            taken.push_back(std::move(one->second));
+            one = all.erase(one);
         }
-        if (some) boundaries_changed();
+        return taken;
     }
-    void add_boundary(ProgramSlot program, Boundary boundary);
-    /// Whatever they may have held or met looks again.
-    void boundaries_changed();
+    void take_from_grid(const BoundarySets& sets, Work& held);
 
     // ---- queries.cpp ----
     Outline outline(const Sprite& sprite) const;
-    std::vector<SpriteId> sorted_ids() const;
+    std::vector<SpriteId> sorted_ids();
 
     // ---- behaviours: behaviors.cpp ----
     BehaviorPointer behavior(ProgramSlot program, std::string_view key);
@@ -403,6 +485,7 @@ struct SpriteWorld::World {
     bool holds_for(const WorldBoundary& boundary, const Sprite& sprite) const;
     void hold(Sprite& sprite);
     void hold_alone(Sprite& sprite);
+    void hold_now(Sprite& sprite);
     /// Acts on each of the sprites, which looks for what is near it; what the next ones will need is fetched meanwhile.
     template <class Act>
     void each_searching(const std::vector<Sprite*>& some, Act act) {
@@ -418,6 +501,10 @@ struct SpriteWorld::World {
     /// `concerned`: those with handlers that are awake.
     void find_contacts(std::vector<Sprite*> concerned);
     void find_contacts(Sprite& sprite);
+    bool add_sleepers(std::vector<Sprite*>& concerned);
+    void add_boundaries_touched(const Sprite& sprite, std::vector<Collision>& all);
+    void forget_first_begun();
+    void tell_programs();
 };
 
 /// Whether things in these rooms can meet.

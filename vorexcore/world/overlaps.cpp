@@ -1,0 +1,61 @@
+// Which sprites overlap. Where many lie on a heap there are millions of pairs, so the world's lock is only held while
+// the boxes are copied.
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+namespace {
+
+/// A sprite as it stood when somebody asked.
+struct Standing {
+    SpriteId id;
+    CollisionBox box;
+    bool is_polygon = false;
+    std::optional<Collider> collider = {};  // only where there are polygons
+    GridPlace in_grid = {};
+
+    bool overlaps(const Standing& other) const {
+        return box.x1 < other.box.x2 && other.box.x1 < box.x2 && box.y1 < other.box.y2 && other.box.y1 < box.y2 &&
+               (!(is_polygon || other.is_polygon) || colliders_meet(*collider, *other.collider));
+    }
+};
+
+}  // namespace
+
+void SpriteWorld::each_collision(bool with_boundaries, const std::function<bool(const Collision&)>& visit) const {
+    std::vector<Standing> all;
+    {
+        const Work held(*this);
+        all.reserve(world->sprites.size());
+        world->each_sprite([&](const Sprite& sprite) {
+            if (!sprite.collides()) return;
+            Standing& one = all.emplace_back(sprite.id, sprite.box, sprite.is_polygon);
+            if (!world->polygons.empty()) one.collider = collider_of(sprite);
+        });
+    }
+    std::ranges::sort(all, {}, &Standing::id);
+    std::vector<Collision> with_boundary;
+    if (with_boundaries) {
+        Work held(*this);
+        for (const Standing& one : all) {
+            if (const Sprite* sprite = world->find(one.id)) world->add_boundaries_touched(*sprite, with_boundary);
+            held.pause();
+        }
+    }
+
+    NearbyGrid<Standing> grid;
+    for (Standing& one : all) grid.place(one, one.box);
+    std::vector<SpriteId> others;
+    for (const Standing& one : all) {
+        others.clear();
+        grid.near(one.box, [&](const Standing& other) {
+            if (other.id > one.id && one.overlaps(other)) others.push_back(other.id);
+        });
+        std::ranges::sort(others);
+        for (const SpriteId other : others)
+            if (!visit({one.id, other, {}, {}})) return;
+    }
+    for (const Collision& one : with_boundary)
+        if (!visit(one)) return;
+}
+
+}  // namespace vorex
