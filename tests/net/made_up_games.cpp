@@ -69,10 +69,9 @@ END IF
 )";
 /// What the server gets wrong as yet, so that no game has it. Each entry goes with its mend.
 enum class Fault : std::uint8_t {
-    scaled_to,       // SCALETO, then another picture
     player_shaders,  // of players' programs on layers
 };
-constexpr Fault off[] = {Fault::scaled_to, Fault::player_shaders};
+constexpr Fault off[] = {Fault::player_shaders};
 bool is_off(Fault kind) { return std::ranges::count(off, kind) != 0; }
 
 /// Makes up what programs do. Each has four sprites: behaviours move only the last two, which have SYNC.
@@ -117,7 +116,7 @@ private:
             case 3: return fmt::format("{} SPRITE {}", any({"SHOW", "HIDE", "DISABLE"}), id);
             case 4:
             case 5:
-                if (!is_off(Fault::scaled_to) && !below(6)) return change("SCALETO(32, 32)");
+                if (!below(6)) return change("SCALETO(32, 32)");
                 return change(any({"ROTATE(90)",
                                    "ROTATE(180, 0.5, 0.5)",
                                    "SCALE(2, 2)",

@@ -41,6 +41,11 @@ void expect_newcomer_sees_the_same(Party& party, int old, Screen& screen) {
 
 /// What a step would tell, a statement before it may take for told.
 TEST(Screens, showWhatSeveralStatementsOfOneTickLeave) {
+    const std::string pictures = R"(
+NEWIMAGE 16, 16, 1, "hero"
+NEWIMAGE 8, 8, 1, "coin"
+NEWIMAGE 4, 4, 1, "hurt"
+)";
     const std::string placed = R"(
 SET SPRITE 1, 10, 10, "hero"
 SET SPRITE 2, 40, 10, "hero" SYNC PARENT(1) RIGID BEHAVIOR "hurt"
@@ -59,9 +64,12 @@ DELAY 50
              "SET SPRITE 1 LIMIT X 20, 30",
              "SET SPRITE 2 IK TARGET(10, 40)",
              "BOUNDARY ADD \"wall\", (0, 5)-(99, 99) SOLID\nSET SPRITE 1 SOLID",
+             "SET SPRITE 1 SCALETO(32, 32)\nSET SPRITE 1, 5, 5, \"coin\"",
+             "SET SPRITE 1, 5, 5, \"hero\" SCALETO(32, 32)\nDELAY 50\nSET SPRITE 1 BEHAVIOR \"hurt\"",
+             "SET SPRITE 1, 5, 5, \"\" SCALETO(32, 32)\nSET SPRITE 1, 5, 5, \"coin\"",
          }) {
         SCOPED_TRACE(statements);
-        Party party(std::string(motions), {placed, statements + "\nDELAY 50"});
+        Party party(std::string(motions) + pictures, {placed, statements + "\nDELAY 50"});
         party.join("Ann");
         Screen ann(party.client(1).outbox);
         party.run(0, 0);

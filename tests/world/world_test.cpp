@@ -477,6 +477,28 @@ TEST_F(World, OnlyWhatPlayersDontKnowIsTold) {
     EXPECT_EQ(set(), 1u) << "without SYNC only its owner has heard of the step";
 }
 
+TEST_F(World, ClientsThatKeepASizeHearOfTheScaleWhenThePictureChanges) {
+    using C = GfxCommand;
+    world.set_image("hero", {.width = 16, .height = 16});
+    world.enable_sprite(0, 1, {.image = "hero", .room = ""});
+    const auto scale_to_32 = [&] {
+        world.scale_sprite_to(0, 1, 32, 32);
+        EXPECT_EQ(world.news(1, {C::SetSprite{.id = 1, .scale_to = {{32, 32}}}}).size(), 1u);
+        EXPECT_THAT(world.step().updates, IsEmpty());
+    };
+    scale_to_32();
+    const auto placed = world.news(1, {C::SetSprite{.id = 1}});
+    ASSERT_EQ(placed.size(), 1u);
+    EXPECT_EQ(placed[0].command.value.get_if<C::SetSprite>()->scale->x, 2);
+    EXPECT_THAT(world.news(1, {C::SetSprite{.id = 1}}), IsEmpty());
+
+    scale_to_32();
+    world.set_image("hero", {.width = 8, .height = 8});
+    const auto step = world.step();
+    ASSERT_EQ(step.looks.size(), 1u);
+    EXPECT_EQ(step.looks[0].scale->x, 2);
+}
+
 TEST_F(World, ASceneTakesAwayWhatItsBehavioursShowed) {
     sprite(1);
     const auto before = world.begin_scene(0);

@@ -73,8 +73,7 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
                 (audience->owner == slot ? seen->own : seen->others).push_back(sprite);
     }
     // They move first, so that no step tells the old room of them once they are gone there.
-    for (const SpriteId sprite : left.own)
-        world->enter_room(slot, sprite, room);
+    for (const SpriteId sprite : left.own) world->enter_room(slot, sprite, room);
     hide_sprites(all_in(before), left.own);
     if (!change_room(slot, room)) return;
     hide_sprites(only(slot), left.others);

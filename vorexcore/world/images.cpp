@@ -107,6 +107,7 @@ void SpriteWorld::set_image(std::string name, ImageInfo image, ProgramSlot progr
         if (Sprite& sprite = *world->find(id); world->find_image(sprite.image()) == &known) {
             world->know_frame_size(sprite);
             world->place_in_grid(sprite);
+            if (sprite.told_look.is_sized) world->tell_again(sprite), world->touch(sprite);
         }
 }
 

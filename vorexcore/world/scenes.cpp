@@ -34,39 +34,47 @@ struct SceneSnapshot {
     std::vector<SavedShape> shapes;
 };
 
+/// Copies it, or moves it out of what is no longer needed.
 template <class To, class From>
-static void copy_game(To& to, const From& from) {
+static void take_game(To& to, From&& from) {
     to.birth = from.birth;
-    to.state = from.state;
-    to.commands = from.commands;
-    to.attachments = from.attachments;
-    to.swings = from.swings;
-    to.contacts = from.contacts;
-    to.support = from.support;
+    to.state = std::forward<From>(from).state;
+    to.commands = std::forward<From>(from).commands;
+    to.attachments = std::forward<From>(from).attachments;
+    to.swings = std::forward<From>(from).swings;
+    to.contacts = std::forward<From>(from).contacts;
+    to.support = std::forward<From>(from).support;
     to.momentum = from.momentum;
     to.swing = from.swing;
     to.exact = from.exact;
 }
 
 std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot program) const {
-    const std::scoped_lock held(lock);
     auto scene = std::make_shared<SceneSnapshot>();
+    const auto count = [&] { return world->data(program).sprites.size(); };
+    // The system gives much memory slowly, so that is asked for before the lock.
+    scene->sprites.resize([&] {
+        const std::scoped_lock held(lock);
+        return count();
+    }());
+    const Work held(*this);
     scene->tick = world->tick;
-    for (const auto& [id, sprite] : world->sprites) {
-        if (sprite.state.owner != program) continue;
-        SavedSprite& saved = scene->sprites.emplace_back();
-        saved.id = id;
-        copy_game(saved, sprite);
-        if (sprite.pattern) saved.run = *sprite.pattern;
-        saved.at = transform(sprite);
-    }
+    scene->sprites.resize(count());
+    auto saved = scene->sprites.begin();
+    World::each_of(world->data(program).sprites, [&](const Sprite& sprite) {
+        saved->id = sprite.id;
+        take_game(*saved, sprite);
+        if (sprite.pattern) saved->run = *sprite.pattern;
+        saved->at = transform(sprite);
+        ++saved;
+    });
     for (const auto& [tag, set] : world->data(program).boundaries)
         if (set->in_force) scene->boundaries.push_back(set);
     std::ranges::sort(scene->boundaries);
     for (const auto& [name, shape] : world->data(program).shapes) {
         auto& saved =
             scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, shape.released});
-        for (const Sprite& runner : shape.runners) copy_game(saved.runners.emplace_back(), runner);
+        for (const Sprite& runner : shape.runners) take_game(saved.runners.emplace_back(), runner);
     }
     return scene;
 }
@@ -102,7 +110,7 @@ static void restore_shapes(SpriteWorld::World& world, ProgramSlot program,
         shape.behavior = saved.behavior;
         shape.released = saved.released;
         shape.runners.resize(saved.runners.size());
-        for (std::size_t i = 0; i < saved.runners.size(); ++i) copy_game(shape.runners[i], saved.runners[i]);
+        for (std::size_t i = 0; i < saved.runners.size(); ++i) take_game(shape.runners[i], saved.runners[i]);
         if (!shape.runners.empty()) world.moving_shapes.push_back(&shape);
     }
 }
@@ -126,37 +134,38 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
+    std::vector<SavedSprite> sprites = before.sprites;  // a scene may end again, and copying takes time
 
     const World::BoundarySets back = missing_boundaries(before);
-    World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time
+    World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time, too
     Work held(*this);
     world->prepare(back, held);
     gone = world->take_boundaries(program, {}, [&](const auto& set) { return !before.has(set); });
     world->put_in_force(gone, false);
     world->put_in_force(back, true);
-    for (const SpriteId id : world->sorted_ids()) {
-        Sprite& sprite = *world->find(id);
-        if (sprite.state.owner != program) continue;
-        if (kept.contains(id)) {
-            world->end_run(sprite);
+    std::vector<Sprite*> now = world->data(program).sprites;
+    std::ranges::sort(now, {}, &Sprite::id);
+    for (Sprite* sprite : now) {
+        if (kept.contains(sprite->id)) {
+            world->end_run(*sprite);
         } else {
-            end.gone.push_back({id});
-            world->remove(sprite, errand);
+            end.gone.push_back({sprite->id});
+            world->remove(*sprite, errand);
         }
     }
     const std::uint64_t passed = world->tick - before.tick;
-    for (const SavedSprite& saved : before.sprites) {
+    for (SavedSprite& saved : sprites) {
         if (!world->may_change(program, saved.id)) continue;  // somebody else has taken the number meanwhile
         Sprite* there = world->find(saved.id);
         if (there && there->state.room != saved.state.room) end.gone.push_back({saved.id});
         Sprite& sprite = there ? *there : world->create(program, saved.id);
         world->hang(sprite, nullptr);
-        copy_game(sprite, saved);
+        take_game(sprite, std::move(saved));
         for (Attachment& attachment : sprite.attachments)
             if (attachment.last_tick) *attachment.last_tick += passed;
         if (saved.run) {
             world->start_run(sprite, saved.run->pattern, {});
-            PatternRun& run = *sprite.pattern = *saved.run;
+            PatternRun& run = *sprite.pattern = *std::move(saved.run);
             run.set_at += passed;
             run.until += passed;
             run.recounts = true;

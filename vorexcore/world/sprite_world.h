@@ -1,9 +1,9 @@
 // The one world of a running game: every sprite, whoever's program placed it.
 //
-// Each operation takes the world's lock for itself and calls nothing outside while it holds it. Those that only programs
-// call leave the world to others for a while after long work: see `Work`. Operations that change a sprite name the
-// program that asks. They do nothing and answer false when there is no such sprite or it belongs to another program;
-// `may_change` tells beforehand.
+// Each operation takes the world's lock for itself and calls nothing outside while it holds it. Those that only
+// programs call leave the world to others for a while after long work: see `Work`. Operations that change a sprite name
+// the program that asks. They do nothing and answer false when there is no such sprite or it belongs to another
+// program; `may_change` tells beforehand.
 #pragma once
 #include <atomic>
 #include <functional>

@@ -29,6 +29,7 @@ bool ToldLook::take(GfxSpriteUpdate& update) {
     take(shown.rotation, update.rotation), take(shown.rotate_origin, update.rotate_origin);
     take(shown.flip_x, update.flip_x), take(shown.flip_y, update.flip_y), take(shown.visible, update.visible);
     take(shown.elevation, update.elevation);
+    if (update.scale) is_sized = false;
     auto layer = update.layer;  // which stays, since the place depends on it
     take(shown.layer, layer);
     return any;
@@ -42,13 +43,14 @@ bool ToldLook::take(const C::SetSprite& command) {
     };
     keep(shown.z_order, command.z_order), keep(shown.bbox, command.bbox);
     shown.solid = command.solid;
-    if (command.scale_to) shown.scale.reset();  // clients work it out
     GfxSpriteUpdate rest{.alpha = command.alpha, .rotation = command.rotate, .rotate_origin = command.rotate_origin};
     if (!command.scale_to) rest.scale = command.scale;
     rest.flip_x = command.flip_x, rest.flip_y = command.flip_y, rest.visible = command.visible;
     rest.frame = command.frame, rest.texture = command.texture, rest.origin = command.origin;
     rest.layer = command.layer, rest.elevation = command.elevation;
-    return take(rest) || command.scale_to || shown.z_order != before.z_order || shown.bbox != before.bbox ||
+    const bool is_new = take(rest);
+    if (command.scale_to) shown.scale.reset(), is_sized = true;
+    return is_new || command.scale_to || shown.z_order != before.z_order || shown.bbox != before.bbox ||
            shown.solid != before.solid;
 }
 
@@ -154,11 +156,12 @@ std::vector<SpriteWorld::News> SpriteWorld::news(SpriteId id, C command) const {
         return all;
     }
     bring_up_to_date(command, whole);
-    const auto* set = command.value.get_if<C::SetSprite>();
+    auto* set = command.value.get_if<C::SetSprite>();
     auto* update = command.value.get_if<C::SpriteStateUpdate>();
     if (command.value.get_if<C::EnableSprite>()) look.forget();  // a client may begin it anew
     if (set || update) {
         if (std::exchange(sprite->missed, false)) look.forget();
+        if (set && look.is_sized && !set->scale && !set->scale_to) set->scale = whole.scale;
         bool is_new = std::exchange(sprite->place_due, false);
         if (update) {
             update->updates = {world->display(*sprite)};

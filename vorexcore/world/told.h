@@ -37,6 +37,7 @@ struct ToldLook {
     Lasting<std::uint32_t> frame;
     Lasting<std::int32_t> z_order;
     Lasting<Rect4F> bbox;
+    bool is_sized = false;  // SCALETO: clients keep it at so many pixels, whatever it shows, until they hear of a scale
 
     /// On the screens, as far as messages have said.
     struct Shown {
