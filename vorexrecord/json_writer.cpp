@@ -84,6 +84,7 @@ public:
                 break;
             }
             case Kind::real: number(load_real(type, from), type.size == 4); break;
+            case Kind::written: out += *static_cast<const Written*>(from)->json; break;
             case Kind::text: write_quoted(out, *static_cast<const std::string*>(from)); break;
             case Kind::bytes: out += '"', write_base64(out, type.elements(from)), out += '"'; break;
             case Kind::choice: write_quoted(out, type.cases->cases[load(type, from)].name); break;

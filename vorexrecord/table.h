@@ -161,7 +161,8 @@ enum class Kind : std::uint8_t {
     array,
     optional,
     box,
-    map
+    map,
+    written  // JSON text as it stands, which can't be read back
 };
 
 constexpr bool is_scalar(Kind kind) { return kind >= Kind::boolean && kind <= Kind::real; }

@@ -31,6 +31,11 @@ private:
     std::unique_ptr<T> value;
 };
 
+/// Part of a message that was written before, once for many.
+struct Written {
+    std::shared_ptr<const std::string> json;
+};
+
 template <class T>
 struct Pair : std::array<T, 2> {};     // in songs: error texts call it an array of length 2
 using Bytes = std::vector<std::byte>;  // Base64 text in JSON
@@ -92,6 +97,8 @@ constexpr Type describe() {
         type.kind = Kind::real, type.name = sizeof(T) == 4 ? "f32" : "f64";
     } else if constexpr (std::is_same_v<T, std::string>) {
         type.kind = Kind::text, type.name = "a string";
+    } else if constexpr (std::is_same_v<T, Written>) {
+        type.kind = Kind::written;
     } else if constexpr (std::is_same_v<T, Bytes>) {
         type.kind = Kind::bytes, type.name = "a string", type.elements = all_elements<T>;
         type.make = [](void* to, std::size_t size) -> void* {

@@ -59,7 +59,7 @@ void Compiler::compile_started_call(const Basic2Expr& call, Op mark) {
 void Compiler::compile_method_call(const Basic2Expr& member, ArgumentList arguments) {
     const Basic2Expr& receiver = member.operands[0];
     const FunctionDeclaration* method = receiver.kind == Kind::self ? own_method(member.text) : nullptr;
-    if (receiver.kind == Kind::self && !method) {
+    if ((receiver.kind == Kind::self && !method) || record_at(receiver)) {
         compile_expression(member);
         return compile_arguments_for({Op::CallValue}, &Instr::a, {Op::CallValueWith}, arguments);
     }

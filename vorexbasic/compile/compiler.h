@@ -17,12 +17,16 @@
 
 namespace vorex::basic2 {
 
+/// The ways to use a function of the host's: `me`, `me = value`, `me.score` and `me.score = value`.
+enum class Access : std::uint8_t { call, set, part, set_part };
+
 /// What a program keeps of its compilation, so that code can be added to it.
 struct Symbols {
     Basic2Declarations declarations;
     Globals globals;
     Captures captures;
-    ByName<std::uint32_t> constructor_numbers, type_numbers, setter_numbers;
+    ByName<std::uint32_t> constructor_numbers, type_numbers;
+    std::map<std::pair<std::string, Access>, std::uint32_t> accessor_numbers;
 };
 
 class Compiler {
@@ -159,6 +163,10 @@ private:
     void compile_store_through(const Basic2Expr& target, Callee callee, bool written_back);
     void compile_store_into_part(const Basic2Expr& target);
     bool lies_behind_setter(const Basic2Expr& container) const;
+    /// A function whose parts are read and written one by one, if the container is called or named there; or null.
+    const FunctionDeclaration* record_at(const Basic2Expr& container) const;
+    /// The arguments of its call. A value lies beneath them where there is one to set.
+    void compile_part_access(const FunctionDeclaration& record, const Basic2Expr& member, Access access);
 
     // statements.cpp
     void compile_block(const Block& block);
@@ -178,10 +186,10 @@ private:
     // functions.cpp
     std::uint32_t new_function();
     std::uint32_t number_of(Callee callee);
-    std::uint32_t setter_of(const FunctionDeclaration& function);
+    std::uint32_t accessor_of(const FunctionDeclaration& function, Access access);
     void begin_function(Body fresh);
     void finish_function(std::uint32_t number, Basic2Function record);
-    void compile_function(const FunctionDeclaration& function, std::uint32_t number, bool setter);
+    void compile_function(const FunctionDeclaration& function, std::uint32_t number, Access access = Access::call);
     void compile_entry(std::span<const Parameter> parameters, std::span<const std::string> captured,
                        Basic2Function& record);
     /// Pushes a function written in place, or the block of a keyword. Its code is written later.

@@ -18,22 +18,22 @@ std::uint32_t Compiler::number_of(Callee callee) {
     const auto [entry, is_new] = numbers.try_emplace(function ? function->name : callee.type->name);
     if (!is_new) return entry->second;
     const std::uint32_t number = entry->second = new_function();
-    if (function && function->host) put_off.push_back([=, this] { compile_function(*function, number, false); });
+    if (function && function->host) put_off.push_back([=, this] { compile_function(*function, number); });
     return number;
 }
 
-std::uint32_t Compiler::setter_of(const FunctionDeclaration& function) {
-    const auto [entry, is_new] = symbols.setter_numbers.try_emplace(function.name);
+std::uint32_t Compiler::accessor_of(const FunctionDeclaration& function, Access access) {
+    const auto [entry, is_new] = symbols.accessor_numbers.try_emplace({function.name, access});
     if (!is_new) return entry->second;
     const std::uint32_t number = entry->second = new_function();
-    put_off.push_back([&function, number, this] { compile_function(function, number, true); });
+    put_off.push_back([&function, number, access, this] { compile_function(function, number, access); });
     return number;
 }
 
 void Compiler::compile_declared() {
     for (const auto& [name, lines] : function_bodies) {
         const FunctionDeclaration& function = table.functions.at(name);
-        compile_function(function, number_of({&function}), false);
+        compile_function(function, number_of({&function}));
     }
     for (const auto& [name, type] : table.types) {
         if (!symbols.type_numbers.contains(name) || files.contains(type.file)) compile_type(type);
@@ -61,7 +61,7 @@ const TypeDeclaration* Compiler::type_of_method(std::string_view function) const
     return type == table.types.end() ? nullptr : &type->second;
 }
 
-void Compiler::compile_function(const FunctionDeclaration& function, std::uint32_t number, bool setter) {
+void Compiler::compile_function(const FunctionDeclaration& function, std::uint32_t number, Access access) {
     const auto refuse_declaration = [&](const char* code) {
         throw VorexError{code, {{"name", function.spelled}}, function.file, function.line};
     };
@@ -73,12 +73,15 @@ void Compiler::compile_function(const FunctionDeclaration& function, std::uint32
 
     Basic2Function record{.name = function.spelled, .line = body.line};
     if (type) local_slot("self");
-    if (setter) hidden_local(" value");
+    if (access == Access::set || access == Access::set_part) hidden_local(" value");
+    if (access == Access::part || access == Access::set_part) hidden_local(" part");
     const auto captured = symbols.captures.find(function.name);
     compile_entry(function.parameters,
                   captured == symbols.captures.end() ? std::span<const std::string>() : captured->second, record);
     if (function.host) {
-        record.host_number = setter ? function.setter_number : function.host_number;
+        const std::optional<std::uint32_t> numbers[] = {function.host_number, function.setter_number,
+                                                        function.part_number, function.part_setter_number};
+        record.host_number = numbers[std::size_t(access)];
         record.accepts_errors = function.accepts_errors;
         record.accepts_futures = function.accepts_futures;
         emit(Op::Host, *record.host_number);

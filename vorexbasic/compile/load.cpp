@@ -101,6 +101,8 @@ void HostDeclarations::attach(std::string_view name, Attachment code) {
     function.value |= std::ranges::all_of(function.parameters, has_default);
     function.host_number = code.number;
     function.setter_number = code.setter;
+    function.part_number = code.part;
+    function.part_setter_number = code.part_setter;
     function.option = std::move(code.option);
 }
 

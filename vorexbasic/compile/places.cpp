@@ -128,17 +128,23 @@ void Compiler::compile_store_through(const Basic2Expr& target, Callee callee, bo
         emit(Op::ArgsStart);
         emit(Op::ArgsTake);
         compile_argument_frame({{}, arguments});
-        emit(Op::CallWith, setter_of(*function), no_remap);
+        emit(Op::CallWith, accessor_of(*function, Access::set), no_remap);
     } else {
         compile_all(arguments);
-        emit(Op::Call, setter_of(*function), arguments.size() + 1);
+        emit(Op::Call, accessor_of(*function, Access::set), arguments.size() + 1);
     }
     emit(Op::Pop);
 }
 
 void Compiler::compile_store_into_part(const Basic2Expr& target) {
     const Basic2Expr& container = target.operands[0];
-    if (target.kind == Kind::member) refuse_missing_member(target);
+    if (target.kind == Kind::member) {
+        refuse_missing_member(target);
+        if (const FunctionDeclaration* record = record_at(container)) {
+            compile_part_access(*record, target, Access::set_part);
+            return void(emit(Op::Pop));
+        }
+    }
     compile_expression(container);
     // A setter must see every change, also one that was made in place.
     const bool always_back = lies_behind_setter(container);
@@ -165,6 +171,21 @@ bool Compiler::lies_behind_setter(const Basic2Expr& container) const {
     const Callee callee = resolve_callable(named_by(container));
     if (callee) return callee.function && callee.function->setter_number;
     return is_part(container) && lies_behind_setter(container.operands[0]);
+}
+
+const FunctionDeclaration* Compiler::record_at(const Basic2Expr& container) const {
+    const FunctionDeclaration* function = resolve_callable(named_by(container)).function;
+    if (!function || !function->part_number || pinned.contains(&container)) return nullptr;
+    return container.kind == Kind::call && spreads(std::span(container.operands).subspan(1)) ? nullptr : function;
+}
+
+void Compiler::compile_part_access(const FunctionDeclaration& record, const Basic2Expr& member, Access access) {
+    const Basic2Expr& container = member.operands[0];
+    const ArgumentList arguments =
+        container.kind == Kind::call ? std::span(container.operands).subspan(1) : ArgumentList();
+    emit_text(member.text);
+    compile_all(arguments);
+    emit(Op::Call, accessor_of(record, access), arguments.size() + (access == Access::set_part ? 2 : 1));
 }
 
 }  // namespace vorex::basic2

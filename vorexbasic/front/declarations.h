@@ -48,7 +48,7 @@ struct FunctionDeclaration : Declaration {
     bool passes_on = false;  // given one argument, it answers that
 
     // What the host attached.
-    std::optional<std::uint32_t> host_number, setter_number;
+    std::optional<std::uint32_t> host_number, setter_number, part_number, part_setter_number;
     std::string option;
 };
 

@@ -22,6 +22,13 @@ void Engine::attach_settable(std::string_view name, Native getter, Native setter
     declarations.attach(name, {.number = number_of(getter), .setter = number_of(setter)});
 }
 
+void Engine::attach_record(std::string_view name, Native getter, Native setter, Native part, Native part_setter) {
+    declarations.attach(name, {.number = number_of(getter),
+                               .setter = number_of(setter),
+                               .part = number_of(part),
+                               .part_setter = number_of(part_setter)});
+}
+
 void Engine::attach_option(std::string_view name, std::string_view key) {
     const auto answer = [](HostCall& call) { return call.heap().new_map({{call.row<std::string>(), call[0]}}); };
     const std::string& kept = option_keys.emplace_back(key);

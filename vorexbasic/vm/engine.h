@@ -26,6 +26,8 @@ public:
     void attach(std::string_view name, Native code);
     /// `name(...) = value` calls the setter, with the value first.
     void attach_settable(std::string_view name, Native getter, Native setter);
+    /// The same for a record: `part` and `part_setter` read and write one field, see Attachment.
+    void attach_record(std::string_view name, Native getter, Native setter, Native part, Native part_setter);
     /// The function is a modifier that answers `{key: its one argument}`. Most calls of it are compiled away.
     void attach_option(std::string_view name, std::string_view key);
 

@@ -21,6 +21,9 @@ void attach(Engine& engine, const NativeRow& row) {
     const bool touches_game = row.sort == NativeRow::in_game;
     if (row.sort == NativeRow::option) {
         engine.attach_option(row.name, row.key.empty() ? name_after_last_dot(row.name) : row.key);
+    } else if (row.part) {
+        const auto native = [&](Value (*run)(HostCall&)) { return Native{run, &row, touches_game}; };
+        engine.attach_record(row.name, native(row.run), native(row.set), native(row.part), native(row.set_part));
     } else if (row.set) {
         engine.attach_settable(row.name, {row.run, &row, touches_game}, {row.set, &row, touches_game});
     } else {

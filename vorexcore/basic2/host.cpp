@@ -78,8 +78,8 @@ private:
 
 }  // namespace
 
-Basic2Host::Basic2Host(Program& program, std::shared_ptr<const Executable> code, const script::Changes& changes)
-    : program(program), session(program, dialect, changes), engine(game_language(), std::move(code)) {
+Basic2Host::Basic2Host(Program& program, std::shared_ptr<const Executable> code, script::FindText find_text)
+    : program(program), session(program, dialect, std::move(find_text)), engine(game_language(), std::move(code)) {
     if (auto* const debugger = debug::ProgramDebugger::of(program))
         debugging = std::make_unique<Debugging>(*debugger, engine);
 }
@@ -87,8 +87,8 @@ Basic2Host::Basic2Host(Program& program, std::shared_ptr<const Executable> code,
 Basic2Host::~Basic2Host() = default;
 
 std::shared_ptr<Basic2Host> Basic2Host::make(Program& program, std::shared_ptr<const Executable> code,
-                                             const script::Changes& changes) {
-    auto host = std::make_shared<Basic2Host>(program, code, changes);
+                                             script::FindText find_text) {
+    auto host = std::make_shared<Basic2Host>(program, code, std::move(find_text));
     for (const auto& [name, number] : code->program->function_numbers) {
         if (!answers_event(*code->program, name)) continue;
         const Callback callback{host->define_function("__BASIC2_W", Value::function(number))};

@@ -24,8 +24,8 @@ class Basic2Host : public std::enable_shared_from_this<Basic2Host> {
 public:
     /// Each of the game's functions answers its `remote_event`.
     static std::shared_ptr<Basic2Host> make(Program& program, std::shared_ptr<const Executable> code,
-                                            const script::Changes& changes);
-    Basic2Host(Program& program, std::shared_ptr<const Executable> code, const script::Changes& changes);
+                                            script::FindText find_text);
+    Basic2Host(Program& program, std::shared_ptr<const Executable> code, script::FindText find_text);
     ~Basic2Host();
 
     /// What a function gets when the runtime calls it.

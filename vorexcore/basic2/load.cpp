@@ -24,7 +24,7 @@ public:
             language = &game_language();
             const auto read = [&](const std::string& path) {
                 auto text = folder.read_text(path);
-                if (text) changes.look_through(path, *text);
+                if (text) texts.insert_or_assign(path, *text);
                 return text;
             };
             code = language->load_program(read, main_file);
@@ -45,7 +45,11 @@ public:
 
     Run build(Program& program) const override {
         if (!code) return [fault = fault](ExecContext& context) { report(context, fault); };
-        const auto host = Basic2Host::make(program, code, changes);
+        const auto find_text = [this](const std::string& file) {
+            const auto found = texts.find(file);
+            return found == texts.end() ? nullptr : &found->second;
+        };
+        const auto host = Basic2Host::make(program, code, find_text);
         program.at_end([host] {});  // by then no thread is left, and it goes with all its values
         return [&host = *host](ExecContext& context) {
             const EngineLock::Held held(host.engine.lock);
@@ -57,7 +61,7 @@ public:
 
 private:
     std::shared_ptr<const Executable> code;
-    script::Changes changes;
+    std::map<std::string, std::string> texts;  // of its files
     Fault fault;
 };
 

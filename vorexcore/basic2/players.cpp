@@ -9,6 +9,7 @@
 #include "vorexcore/exec/events.h"
 #include "vorexcore/net/player_objects.h"
 #include "vorexcore/value/array.h"
+#include "vorexcore/value/object.h"
 
 namespace vorex::basic2 {
 namespace {
@@ -30,7 +31,6 @@ bool alike(const Value& read, const Value& other) {
 GameValue read_record(HostCall& call, std::int64_t slot) {
     const std::string_view record = call.row<NativeRow>().key;
     ExecContext& context = context_of(call);
-    Runner::of(call).begin_reading({});
     return record == "me" ? read_me(context) : record == "host" ? read_host(context) : find_player(context, slot);
 }
 
@@ -71,6 +71,28 @@ Value basic2_set_record(HostCall& call, std::int64_t slot) {
     return {};
 }
 
+// ---- one field of a record, without the others ----
+
+/// The slot is that of a player's record, and 0 for the others. A map with that field alone; the whole record if it has
+/// none, so that what is wrong is reported as for any other map.
+Value give_field(HostCall& call, std::int64_t slot) {
+    const std::string_view record = call.row<NativeRow>().key;
+    const GameValue found = run_helper(call, "read_record", {record, slot, text_of(call[0])});
+    return found.as<Object>().size() ? game_value_to_basic2(call.heap(), found) : give_record(call, slot);
+}
+
+Value set_field(HostCall& call, std::int64_t slot) {
+    auto value = basic2_to_game_value(call[0]);
+    if (!value) refuse_call(fmt::format("`{}` can't hold {}", text_of(call[1]), value_kind_phrase(call[0])));
+    run_helper(call, "write_record", {call.row<NativeRow>().key, text_of(call[1]), *std::move(value), slot});
+    return {};
+}
+
+Value get_own_field(HostCall& call) { return give_field(call, 0); }
+Value set_own_field(HostCall& call) { return set_field(call, 0); }
+
+// ---- whole records ----
+
 Value get_own(HostCall& call) { return give_record(call, 0); }
 Value set_own(HostCall& call) { return basic2_set_record(call, 0); }
 
@@ -89,6 +111,17 @@ Value set_players(HostCall& call) {
     const auto slot = basic2_slot_arg(call[1]);
     if (!slot) refuse_call("only a player's record can be changed: `players(n).field = value`");
     return basic2_set_record(call, *slot);
+}
+
+Value get_players_field(HostCall& call) {
+    const auto slot = basic2_slot_arg(call[1]);
+    return slot ? give_field(call, *slot) : game_value_to_basic2(call.heap(), read_players(context_of(call)));
+}
+
+Value set_players_field(HostCall& call) {
+    const auto slot = basic2_slot_arg(call[2]);
+    if (!slot) refuse_call("only a player's record can be changed: `players(n).field = value`");
+    return set_field(call, *slot);
 }
 
 // ---- WITH PLAYER and WITH CLIENT ----
@@ -126,9 +159,9 @@ Value with_client(HostCall& call) {
 
 using enum NativeRow::Sort;
 constexpr NativeRow rows[] = {
-    {"me", in_game, get_own, set_own, "me"},
-    {"host", in_game, get_own, set_own, "host"},
-    {"players", in_game, get_players, set_players, "player"},
+    {"me", in_game, get_own, set_own, "me", "", get_own_field, set_own_field},
+    {"host", in_game, get_own, set_own, "host", "", get_own_field, set_own_field},
+    {"players", in_game, get_players, set_players, "player", "", get_players_field, set_players_field},
     {"with_player", in_game, with_player},
     {"options.with_player", options},
     {"with_client", in_game, with_client},

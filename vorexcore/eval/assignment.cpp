@@ -1,4 +1,5 @@
 // Assignments, SWAP, PUSH, QUEUE and ERASE.
+#include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/elements.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/places.h"
@@ -7,7 +8,6 @@
 #include "vorexcore/eval/sums.h"
 #include "vorexcore/eval/types.h"
 #include "vorexcore/exec/reports.h"
-#include "vorexcore/exec/shared_turn.h"
 
 namespace vorex {
 namespace {
@@ -140,7 +140,8 @@ bool is_same_place(const Expr& one, const Expr& other) {
     if (one.kind != other.kind || one.symbol != other.symbol) return false;
     if (one.kind == ExprKind::Number) return equals(one.literal, other.literal);
     const bool has_parts = one.kind == ExprKind::MemberAccess || one.kind == ExprKind::FuncCall;
-    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : one.kind == ExprKind::Var;
+    const bool is_name = one.kind == ExprKind::Var || one.kind == ExprKind::Named || one.kind == ExprKind::Pseudo;
+    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : is_name;
 }
 
 /// Whether it is `ball.x = ball.x + ball.vx`, or has a minus, a variable or a number there.
@@ -193,17 +194,56 @@ struct TypedAssignment : StmtDetail {
     std::vector<Expr> dimensions;
 };
 
-void assign_typed(const Stmt& s, ExecContext& c) {
+GameValue value_of(const Stmt& s, ExecContext& c) { return s.args[1].eval(c); }
+GameValue typed_value_of(const Stmt& s, ExecContext& c) {
     const auto& typed = static_cast<const TypedAssignment&>(*s.detail);
-    GameValue value = convert_to_type(s.args[1].eval(c), typed.type, typed.dimensions, c);
+    return convert_to_type(value_of(s, c), typed.type, typed.dimensions, c);
+}
+void assign_typed(const Stmt& s, ExecContext& c) {
+    GameValue value = typed_value_of(s, c);
     if (value.is_set()) assign_to(s.args[0], std::move(value), c);
 }
 
-/// For what changes a shared field from what it reads there.
-template <void (*run)(const Stmt&, ExecContext&)>
-void in_turn(const Stmt& s, ExecContext& c) {
-    const SharedTurn turn;
-    run(s, c);
+// ---- ME, HOST and PLAYERS(k): a field that is changed from what it holds, which others may do at the same time ----
+
+/// `HOST.hits = HOST.hits + 1`: a sum or difference that begins with the place.
+bool adds_to_field(const Expr& place, const Expr& value) {
+    const auto is_step = [](const Expr& step) { return step.op == Op::Add || step.op == Op::Sub; };
+    const Expr* first = &value;
+    while (first->kind == ExprKind::Chain ? std::ranges::all_of(std::span(first->items).subspan(1), is_step)
+                                          : first->kind == ExprKind::Binary && is_step(*first))
+        first = &first->items[0];
+    return first != &value && shared_field(place) == &place && is_same_place(place, *first);
+}
+
+/// Nobody notices if it is worked out twice.
+bool can_be_repeated(const Expr& e) {
+    if (e.kind == ExprKind::AsyncCall || e.kind == ExprKind::Deref || e.kind == ExprKind::Fault) return false;
+    if (e.kind == ExprKind::Index && e.items[0].kind == ExprKind::MemberAccess && !shared_field(e.items[0]))
+        return false;  // perhaps a method
+    if (e.kind != ExprKind::MemberAccess && e.symbol) {
+        const Builtin* const builtin = e.symbol->builtin.load();
+        if (is_function(*e.symbol) || (e.qualified && is_function(*e.qualified)) || e.symbol->name == "INKEY$")
+            return false;
+        if (builtin && builtin->category != "Math" && builtin->category != "AI" && builtin->name != "LEN" &&
+            builtin->name != "UBOUND")
+            return false;
+    }
+    return std::ranges::all_of(e.items, can_be_repeated);
+}
+
+/// Hands a value to `store` until it doesn't give way to what others have written meanwhile.
+template <GameValue (*work_out)(const Stmt&, ExecContext&)>
+void change_shared_field(const Stmt& s, ExecContext& c) {
+    const Expr &place = s.args[0], &value = s.args[1];
+    for (Attempts attempts;;) {
+        const GameValue changed = work_out(s, c);
+        if (!changed.is_set() || c.stopped()) return;
+        const Overtaken result = adds_to_field(place, value)                        ? Overtaken::adds
+                                 : can_be_repeated(place) && can_be_repeated(value) ? attempts.next()
+                                                                                    : Overtaken::stands;
+        if (store_changed(place, changed, result, c)) return;
+    }
 }
 
 void build_assignment(Pair pair, Stmt& made, Builder& b) {
@@ -224,7 +264,7 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     else if (is_field_of_element(place))
         made.run = assignment_by<put_member_of_element>(place, value);
     else if (changes_shared)
-        made.run = sum ? in_turn<add_to_place> : in_turn<assign_place>;
+        made.run = change_shared_field<value_of>;
     else if (!sum)
         made.run = plain ? assign_variable : assign_place;
     else
@@ -235,7 +275,7 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
         if (const Pair dimensions = clause.find(classic::as_type_dims))
             typed->dimensions = b.expressions(dimensions.child());
         made.detail = std::move(typed);
-        made.run = changes_shared ? in_turn<assign_typed> : assign_typed;
+        made.run = changes_shared ? change_shared_field<typed_value_of> : assign_typed;
     }
     made.symbol = place.symbol;
     made.slot = place.slot;

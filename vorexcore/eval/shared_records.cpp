@@ -6,7 +6,6 @@
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
-#include "vorexcore/exec/shared_turn.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/player_objects.h"
 #include "vorexcore/value/object.h"
@@ -33,36 +32,97 @@ PassedValue element(const Expr& e, ExecContext& c) {
     return choose(e.symbol->pseudo(c), indices, e, c);
 }
 
-/// PLAYERS(k).field. An empty slot is no fault: a player may leave right after the program has looked.
-PassedValue field_of_player(const Expr& e, ExecContext& c) {
-    const GameValue player = e.items[0].eval(c);
-    const auto* fields = player.get_if<Object>();
-    const std::string& name = e.symbol->name;
-    GameValue field = fields ? fields->get_any_case(name) : field_of_nobody(c.program, name);
-    return field.is_set() ? field : GameValue();
-}
-
 bool is_shared_field(const Expr& e) {
     return e.kind == ExprKind::MemberAccess &&
            (slot_of(e.items[0]) || names(e.items[0], read_me) || names(e.items[0], read_host));
 }
 
+/// ME, HOST or PLAYERS(slot).
+struct Owner {
+    Owner(const Expr& owner, ExecContext& c) {
+        if (const Expr* number = slot_of(owner))
+            record = SharedRecord::player, slot = to_i64(number->eval(c));
+        else if (names(owner, read_host))
+            record = SharedRecord::host;
+    }
+    SharedRecord record = SharedRecord::me;
+    std::int64_t slot = 0;
+};
+
+/// PLAYERS(k).field. An empty slot is no fault: a player may leave right after the program has looked.
+PassedValue field_of_player(const Expr& e, ExecContext& c) {
+    const Expr& owner = e.items[0];
+    if (owner.kind == ExprKind::FuncCall &&
+        (is_callable(*owner.symbol) || (owner.qualified && is_callable(*owner.qualified)))) {
+        const GameValue given = owner.eval(c);
+        const auto* fields = given.get_if<Object>();
+        const GameValue field = fields ? fields->get_any_case(e.symbol->name) : GameValue::unset();
+        return field.is_set() ? field : GameValue();
+    }
+    GameValue field = read_field(c, SharedRecord::player, to_i64(slot_of(owner)->eval(c)), e.symbol->name);
+    if (!field.is_set()) field = field_of_nobody(c.program, e.symbol->name);
+    return field.is_set() ? field : GameValue();
+}
+
+template <SharedRecord record>
+PassedValue own_field(const Expr& e, ExecContext& c) {
+    const GameValue field = read_field(c, record, 0, e.symbol->name);
+    return field.is_set() ? field : GameValue();
+}
+
+// ---- writing ----
+
+bool assign_field(const Owner& owner, const Expr& field, const GameValue& value, Overtaken result, ExecContext& c) {
+    return assign_net_field(c, owner.record, owner.slot, field.symbol->name, value, [&] { return result; });
+}
+
+/// HOST.board(x, y) = value, or HOST.boss.hp: changes a copy of the field and stores that.
+class PartOfField {
+public:
+    /// Works out the indices on the way to the part.
+    PartOfField(const Expr& place, const Expr& field, ExecContext& c)
+        : field(field), owner(field.items[0], c), in_copy(place), part(&in_copy), c(c) {
+        while (!is_shared_field(*part)) {
+            part = &part->items[0];
+            if (part->kind != ExprKind::Index) continue;
+            for (Expr& index : std::span(part->items).subspan(1)) index = literal(index.eval(c));
+        }
+    }
+
+    bool store(const std::function<void(const Expr&)>& put, Overtaken result) {
+        GameValue held = read_field(c, owner.record, owner.slot, name());
+        const GameValue copy = held.is_set() ? make_object({{name(), std::move(held)}}) : make_object();
+        part->items[0] = literal(copy);
+        put(in_copy);
+        const GameValue changed = copy.as<Object>().get_any_case(name());
+        return c.stopped() || assign_field(owner, field, changed.is_set() ? changed : GameValue(), result, c);
+    }
+
+private:
+    static Expr literal(GameValue value) {
+        Expr made{.literal = std::move(value)};
+        choose_evaluator(made);
+        return made;
+    }
+    const std::string& name() const { return field.symbol->name; }
+
+    const Expr& field;
+    const Owner owner;
+    Expr in_copy, *part;
+    ExecContext& c;
+};
+
 /// POP(HOST.list) and DEQUEUE: what they leave is the field's new value.
 PassedValue take_from_field(const Expr& e, ExecContext& c) {
     if (e.symbol->function.load() || e.symbol->hosted || (e.qualified && is_callable(*e.qualified)))
         return call_by_name(e, c);
-    const SharedTurn turn;
-    const GameValue list = e.items[0].eval(c);
-    if (c.stopped()) return 0;
-    GameValue taken = call_builtin(*e.symbol->builtin.load(), std::span(&list, 1), c);
-    store(e.items[0], list, c);
-    return taken;
-}
-
-/// HOST.field, without a copy of all the others.
-PassedValue field_of_host(const Expr& e, ExecContext& c) {
-    const GameValue field = host_fields(c.program).as<Object>().get_any_case(e.symbol->name);
-    return !field.is_set() ? GameValue() : c.program.net ? deep_copy(field) : field;
+    Attempts attempts;
+    for (;;) {
+        const GameValue list = e.items[0].eval(c);
+        if (c.stopped()) return 0;
+        GameValue taken = call_builtin(*e.symbol->builtin.load(), std::span(&list, 1), c);
+        if (store_changed(e.items[0], list, attempts.next(), c)) return taken;
+    }
 }
 
 }  // namespace
@@ -73,14 +133,9 @@ bool reads_shared_field(const Expr& expression, const Expr& field) {
 }
 
 bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& c) {
-    if (const Expr* slot = slot_of(owner))
-        assign_net_field(c, SharedRecord::player, to_i64(slot->eval(c)), field, value);
-    else if (names(owner, read_me))
-        assign_net_field(c, SharedRecord::me, 0, field, value);
-    else if (names(owner, read_host))
-        assign_net_field(c, SharedRecord::host, 0, field, value);
-    else
-        return false;
+    if (!slot_of(owner) && !names(owner, read_me) && !names(owner, read_host)) return false;
+    const Owner record(owner, c);
+    assign_net_field(c, record.record, record.slot, field, value);
     return true;
 }
 
@@ -96,20 +151,20 @@ const Expr* shared_field(const Expr& place) {
 bool store_in_shared_field(const Expr& place, ExecContext& c, const std::function<void(const Expr&)>& put) {
     const Expr* const field = shared_field(place);
     if (!field || field == &place) return false;
-    const SharedTurn turn;
-    const Expr &record = field->items[0], *const slot = slot_of(record);
-    const GameValue copy = slot ? read_player(c, to_i64(slot->eval(c))) : record.symbol->pseudo(c);
-    const Object* fields = copy.get_if<Object>();
-    if (!fields || c.stopped()) return true;  // nobody has that slot
-
-    Expr in_copy = place, *part = &in_copy;
-    while (!is_shared_field(*part)) part = &part->items[0];
-    part->items[0] = {.literal = copy};
-    choose_evaluator(part->items[0]);
-    put(in_copy);
-    const GameValue changed = fields->get_any_case(field->symbol->name);
-    store_shared_field(record, field->symbol->name, changed.is_set() ? changed : GameValue(), c);
+    PartOfField part(place, *field, c);
+    Attempts attempts;
+    while (!part.store(put, attempts.next())) {}
     return true;
+}
+
+bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& c) {
+    const Expr& field = *shared_field(place);
+    if (&field == &place) return assign_field(Owner(field.items[0], c), field, value, result, c);
+    PartOfField part(place, field, c);
+    c.shared_reads.keeps_first = true;
+    const bool is_stored = part.store([&](const Expr& in_copy) { store(in_copy, value, c); }, result);
+    c.shared_reads.keeps_first = false;
+    return is_stored;
 }
 
 GameValue pseudo_container(const Symbol& name, ExecContext& c) {
@@ -128,7 +183,8 @@ void choose_for_shared_record(Expr& e) {
         e.run = take_from_field;
     if (e.kind != ExprKind::MemberAccess) return;
     if (slot_of(e.items[0])) e.run = field_of_player;
-    if (names(e.items[0], read_host)) e.run = field_of_host;
+    if (names(e.items[0], read_me)) e.run = own_field<SharedRecord::me>;
+    if (names(e.items[0], read_host)) e.run = own_field<SharedRecord::host>;
     if (names(e.items[0], read_players) && e.symbol->name == "COUNT")
         e.run = [](const Expr&, ExecContext& c) -> PassedValue { return count_players(c.program); };
 }

@@ -1,6 +1,7 @@
 // ME, PLAYERS and HOST as places. In a multiplayer game they read as copies, so what is stored into a field has to go
 // to the game's state.
 #pragma once
+#include <chrono>
 #include <functional>
 #include <string>
 
@@ -11,8 +12,7 @@ namespace vorex {
 
 /// The field of one of these that the place is, or is a part of; null for any other place.
 const Expr* shared_field(const Expr& place);
-/// Whether the expression reads that field in any record of the same kind: a statement that does, and stores there, has
-/// a SharedTurn.
+/// Whether the expression reads that field in any record of the same kind.
 bool reads_shared_field(const Expr& expression, const Expr& field);
 /// `owner.field = value`. False: the owner is none of these, and nothing has happened.
 bool store_shared_field(const Expr& owner, const std::string& field, const GameValue& value, ExecContext& context);
@@ -20,6 +20,24 @@ bool store_shared_field(const Expr& owner, const std::string& field, const GameV
 /// For a part of a field: `put` stores into the same part of a copy, which then replaces the field as any new value
 /// does. False: it is no such part, and nothing has happened.
 bool store_in_shared_field(const Expr& place, ExecContext& context, const std::function<void(const Expr& part)>& put);
+
+/// Stores what a statement has worked out from the field: the place is one, or a part of one. False: it gave way to
+/// what others have written there meanwhile.
+bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& context);
+/// Others may write a field again and again, so what gives way to them is worked out anew only a few times, or for a
+/// moment.
+class Attempts {
+public:
+    Overtaken next() {
+        constexpr std::chrono::milliseconds longest(5);
+        return ++count <= 3 || Clock::now() - start < longest ? Overtaken::gives_way : Overtaken::stands;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point start = Clock::now();
+    int count = 0;
+};
 
 /// What a pseudo-variable holds, as something to store into. Where that would be lost, it is reported and unset.
 GameValue pseudo_container(const Symbol& name, ExecContext& context);

@@ -10,7 +10,6 @@
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/exec/reports.h"
-#include "vorexcore/exec/shared_turn.h"
 #include "vorexcore/exec/system.h"
 #include "vorexcore/syntax/tree.h"
 #include "vorexerror/log.h"
@@ -112,7 +111,6 @@ ExecContext::Running::~Running() {
     if (context.program.debugger) context.program.debugger->thread_ended(context);
 }
 void ExecContext::Running::lend() noexcept {
-    SharedTurn::end();
     if (const auto flag = std::exchange(context.set_at_wait, nullptr)) *flag = true;
     context.own.unlock();
 }
@@ -189,8 +187,6 @@ void ExecContext::end_frame_if_due() {
     if (statements.load(std::memory_order_relaxed) < frame_due &&
         (program.server_side || program.frame_open || program.commands_posted - commands_at_frame < commands_a_frame))
         return;
-    // A statement that changes a shared field goes on to its end, unless that is far off.
-    if (SharedTurn::is_needed() && statements.load(std::memory_order_relaxed) < frame_due + frame_after / 2) return;
     take_breath();
 }
 

@@ -14,6 +14,7 @@
 #include "vorexcore/exec/program.h"
 #include "vorexcore/exec/report.h"
 #include "vorexcore/exec/scene.h"
+#include "vorexcore/exec/shared_reads.h"
 #include "vorexcore/exec/text_settings.h"
 
 namespace vorex {
@@ -134,7 +135,10 @@ public:
     /// Becomes true when this thread next waits, if there is one.
     std::shared_ptr<std::atomic<bool>> set_at_wait;
     /// The game's own code has begun or has waited: only from now on does it rely on the players whom it sees.
-    void look_anew() { last_look = std::chrono::steady_clock::now(); }
+    void look_anew() {
+        last_look = std::chrono::steady_clock::now();
+        shared_reads.let_go();
+    }
     /// Waits for as long as the program is paused.
     void wait_while_paused();
     /// Something that the thread does in the middle of its work, such as working out a breakpoint's condition. Another
@@ -317,6 +321,7 @@ public:
     bool in_state() const { return state ? !state_stack.empty() && state_stack.back() == *state : state_stack.empty(); }
     std::int32_t purchase_index = -1;                 // of the product that a FOR PURCHASE loop is at
     std::chrono::steady_clock::time_point last_look;  // see look_anew()
+    SharedReads shared_reads;
 
 private:
     ExecContext(Program& program, std::string thread_name);

@@ -111,13 +111,12 @@ bool Engine::call_prelude(const char* name, const JS::HandleValueArray& argument
 bool Engine::attend(bool can_wait) {
     const ExecContext& context = caller->context;
     if (debugging && context.stopped() && debugging->may_go_on(context)) return true;
-    const bool is_changing = SharedTurn::is_needed();  // then the next slice will do
-    if (!context.stopped() && can_wait && !is_changing) {
+    if (!context.stopped() && can_wait) {
         const JS::AutoSaveExceptionState aside(js);
         caller->context.wait_while_paused();
         if (debugging) debugging->at_interrupt(*caller);
         if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
-    } else if (!context.stopped() && !is_changing && runner.turns.is_awaited()) {
+    } else if (!context.stopped() && runner.turns.is_awaited()) {
         interrupt_soon();  // until it can
         return true;
     }

@@ -52,7 +52,7 @@ void fire(JavaScriptCaller& caller, const Agenda::Item& item) {
 Runner::Runner(Program& program, std::shared_ptr<const script::GameCode> code, std::string main_file)
     : code(std::move(code)),
       main_file(std::move(main_file)),
-      session(program, dialect, this->code->changes),
+      session(program, dialect, this->code->find_text()),
       turns([this] {
           if (engine) engine->interrupt_soon();
       }) {}

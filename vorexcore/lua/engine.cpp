@@ -45,7 +45,7 @@ int do_work(lua_State* state, LuaCaller&) {
 // ---- the engine ----
 
 Engine::Engine(Program& program, std::string main_file, std::shared_ptr<Translations> translations)
-    : session(program, dialect, translations->code.changes),
+    : session(program, dialect, translations->code.find_text()),
       main_file(std::move(main_file)),
       debugger(debug::ProgramDebugger::of(program)),
       lock(turn),
@@ -145,7 +145,7 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
     look_every(state, are_steps_long ? steps_between_slow_looks : steps_between_looks);
     if (now - caller.stopwatch.started >= turn) {
         caller.context.wait_while_paused();
-        if (!SharedTurn::is_needed()) channel_blocking([] {});  // the others get their turn
+        channel_blocking([] {});  // the others get their turn
     }
     if (caller.context.stopped()) raise_halt(state);
 }

@@ -5,8 +5,8 @@ namespace vorex {
 
 using Clock = std::chrono::steady_clock;
 
-bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
-                                Clock::time_point found) {
+SharedFields::Set NetState::set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
+                                             const SharedWriter* writer, Clock::time_point found) {
     std::shared_ptr<SharedFields> fields;
     bool has_left = false;
     {
@@ -18,17 +18,17 @@ bool NetState::set_player_field(ProgramSlot slot, std::string_view field, const 
             fields = player->fields;
     }
     if (!fields)
-        return slot < config.max_players &&
-               SharedFields(config.player_data).set(field, value) != SharedFields::Set::undeclared;
-    const auto set = fields->set(field, value);
+        return slot < config.max_players ? SharedFields(config.player_data).set(field, value)
+                                         : SharedFields::Set::undeclared;
+    const auto set = fields->set(field, value, writer);
     if (set == SharedFields::Set::changed && !has_left) changed(player_changes);
-    return set != SharedFields::Set::undeclared;
+    return set;
 }
 
-bool NetState::set_host_field(std::string_view field, const GameValue& value) {
-    const auto set = host_fields.set(field, value);
+SharedFields::Set NetState::set_host_field(std::string_view field, const GameValue& value, const SharedWriter* writer) {
+    const auto set = host_fields.set(field, value, writer);
     if (set == SharedFields::Set::changed) changed(host_changes);
-    return set != SharedFields::Set::undeclared;
+    return set;
 }
 
 // ---- what clients hear ----

@@ -41,7 +41,7 @@ struct PlayerRecord {
     std::string room;  // "": in no room
     bool is_host = false;
     bool connected = true;  // false while the player leaves
-    GameValue data = {};    // the live OBJECT with the fields of PLAYER DATA
+    std::shared_ptr<const SharedFields> data = {};
 };
 
 /// Whom a message is for. Players are in a room when theirs has exactly that name.
@@ -125,13 +125,14 @@ public:
 
     // ---- shared data: data.cpp ----
 
-    /// The one OBJECT that all programs read as HOST.
-    const GameValue& host_data() const { return host_fields.object; }
-    // Clients hear of a change at once, but only so often as the tick rate says. False: there is no such field or slot.
-    // Nobody hears of what is written to a player who isn't there, or has left since `found`.
-    bool set_player_field(ProgramSlot slot, std::string_view field, const GameValue& value,
-                          std::chrono::steady_clock::time_point found = std::chrono::steady_clock::time_point::max());
-    bool set_host_field(std::string_view field, const GameValue& value);
+    const SharedFields& host_data() const { return host_fields; }
+    // Clients hear of a change at once, but only so often as the tick rate says. Nobody hears of what is written to a
+    // player who isn't there, or has left since `found`.
+    SharedFields::Set set_player_field(
+        ProgramSlot slot, std::string_view field, const GameValue& value, const SharedWriter* writer = nullptr,
+        std::chrono::steady_clock::time_point found = std::chrono::steady_clock::time_point::max());
+    SharedFields::Set set_host_field(std::string_view field, const GameValue& value,
+                                     const SharedWriter* writer = nullptr);
 
     // ---- events: events.cpp ----
 

@@ -1,10 +1,13 @@
 #include "vorexcore/net/player_objects.h"
 
+#include <bit>
+#include <mutex>
+
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/exec/shared_data.h"
-#include "vorexcore/exec/shared_turn.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex {
@@ -16,8 +19,8 @@ GameValue player_object(const PlayerRecord& player) {
                                       {"CONNECTED", player.connected},
                                       {"ROOM$", player.room}};
     const GameValue object = make_object(std::move(fields));
-    if (const auto* data = player.data.get_if<Object>())
-        for (const auto& [name, value] : data->entries()) object.as<Object>().set(name, deep_copy(value));
+    if (player.data)
+        for (const auto& [name, value] : player.data->all()) object.as<Object>().set(name, deep_copy(value));
     return object;
 }
 
@@ -42,11 +45,12 @@ GameValue read_players(ExecContext& context) {
     return make_object(std::move(fields));
 }
 
-GameValue host_fields(const Program& program) { return program.net ? program.net->host_data() : program.host_data; }
-
 GameValue read_host(ExecContext& context) {
-    // A copy: what is stored into it must not reach the others past the rules.
-    return context.program.net ? deep_copy(context.program.net->host_data()) : context.program.host_data;
+    if (!context.program.net) return context.program.host_data;
+    const GameValue host = make_object();
+    for (const auto& [name, value] : context.program.net->host_data().all())
+        host.as<Object>().set(name, deep_copy(value));
+    return host;
 }
 
 GameValue read_vorexnet(ExecContext& context) {
@@ -81,8 +85,67 @@ GameValue find_player(ExecContext& context, std::int64_t slot) {
 
 GameValue field_of_nobody(const Program& program, std::string_view field) {
     PlayerRecord nobody{.connected = false};
-    if (program.net) nobody.data = initial_data(program.net->config.player_data);
-    return player_object(nobody).as<Object>().get_any_case(std::string(field));
+    if (program.net) nobody.data = std::make_shared<SharedFields>(program.net->config.player_data);
+    return player_object(nobody).as<Object>().get_any_case(field);
+}
+
+// ---- single fields ----
+
+/// Outside a multiplayer game: not a reference, since an object that is held only once takes itself for alone, and
+/// doesn't lock.
+static GameValue solo_record(const Program& program, SharedRecord record, std::int64_t slot) {
+    if (record == SharedRecord::host) return program.host_data;
+    return record == SharedRecord::me || slot == solo_slot ? program.my_data : GameValue::unset();
+}
+
+/// What tells that a field has changed. It has no versions there, as the program can also change a list where it lies.
+static std::uint64_t mark_of(const GameValue& value) {
+    return value.is_number() ? std::bit_cast<std::uint64_t>(value.number()) : to_i64(value);
+}
+static const void* solo_field(Program& program, SharedRecord record, std::string_view field) {
+    const char* const name = program.intern(upper_case(field))->name.c_str();
+    return record == SharedRecord::host ? name : name + 1;  // of ME and PLAYERS(1): two places for one name
+}
+
+/// As the thread may rely on them: see find_player().
+static std::optional<PlayerRecord> player_in(const ExecContext& context, SharedRecord record, std::int64_t slot) {
+    const Program& program = context.program;
+    if (record == SharedRecord::me && !program.has_slot) return {};
+    if (record == SharedRecord::player && !is_slot(slot)) return {};
+    const auto number = static_cast<ProgramSlot>(record == SharedRecord::me ? program.slot : slot);
+    auto player = program.net->player_identity(number);
+    if (record == SharedRecord::player)
+        if (auto departed = program.net->departed_player(number, context.last_look)) return departed;
+    return player && player->connected ? std::move(player) : std::nullopt;
+}
+
+GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field) {
+    const Program& program = context.program;
+    if (!program.net) {
+        const GameValue own = solo_record(program, record, slot);
+        if (!own.is_set()) return own;
+        GameValue value = own.as<Object>().get_any_case(field);
+        context.shared_reads.note(solo_field(context.program, record, field), mark_of(value), value);
+        return value;
+    }
+    if (record == SharedRecord::host) return program.net->host_data().get(field, &context.shared_reads);
+    const auto player = player_in(context, record, slot);
+    if (!player) return GameValue::unset();
+    if (GameValue data = player->data->get(field, &context.shared_reads); data.is_set()) return data;
+    const auto is = [&](std::string_view name) { return same_letters(field, name); };
+    if (is("SLOT")) return player->slot;
+    if (is("NAME$")) return player->name;
+    if (is("ISHOST")) return player->is_host;
+    if (is("CONNECTED")) return player->connected;
+    if (is("ROOM$")) return player->room;
+    if (record == SharedRecord::me && is("ISSERVER")) return program.server_side;
+    if (record == SharedRecord::me && is("ISCLIENT")) return !program.server_side;
+    return GameValue::unset();
+}
+
+GameValue read_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field) {
+    GameValue value = look_at_field(context, record, slot, field);
+    return context.program.net ? deep_copy(value) : value;
 }
 
 std::size_t count_players(const Program& program) { return 1 + (program.net ? program.net->connected_count() : 0); }
@@ -99,41 +162,53 @@ void apply_vorexnet_block(ExecContext& context, const VorexnetBlock& block) {
     declare_solo_data(context.program, settings);
 }
 
-static void assign_solo_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
-                              const GameValue& value) {
-    if (record == SharedRecord::player && slot != solo_slot)
-        return context.report(Report::player_missing_single, {slot, solo_slot});
-    // Not a reference: an object that is held only once takes itself for alone, and doesn't lock.
-    const GameValue own = record == SharedRecord::host ? context.program.host_data : context.program.my_data;
-    own.as<Object>().set_any_case(std::string(field), value);
+static bool assign_solo_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
+                              const GameValue& given, const std::function<Overtaken()>& when_overtaken) {
+    const GameValue own = solo_record(context.program, record, slot);
+    if (!own.is_set()) return context.report(Report::player_missing_single, {slot, solo_slot}), true;
+    Object& fields = own.as<Object>();
+    const void* const place = solo_field(context.program, record, field);
+    static std::mutex storing;
+    GameValue value = given, before;  // what was there dies after the lock is let go
+    const std::lock_guard hold(storing);
+    before = fields.get_any_case(field);
+    if (const SharedRead* read = context.shared_reads.find(place); read && read->version != mark_of(before)) {
+        const Overtaken result = when_overtaken();
+        if (result == Overtaken::adds) value = added_anew(before, given, *read);
+        if (result == Overtaken::gives_way) return context.shared_reads.forget(place), false;
+    }
+    context.shared_reads.note(place, mark_of(value), value);
+    fields.set_any_case(field, std::move(value));
+    return true;
 }
 
-void assign_net_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
-                      const GameValue& value) {
+bool assign_net_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
+                      const GameValue& value, const std::function<Overtaken()>& when_overtaken) {
     const Program& program = context.program;
-    if (context.stopped()) return;  // a value that a fault has left must not reach the others
+    const auto refuse = [&](auto&&... report) { return context.report(report...), true; };
+    if (context.stopped()) return true;  // a value that a fault has left must not reach the others
     if (record == SharedRecord::player && !is_slot(slot))
-        return context.report("PLAYERS() assignment", Report::player_number_range, {slot});
-    const SharedTurn turn;
-    if (!program.net) return assign_solo_field(context, record, slot, field, value);
+        return refuse("PLAYERS() assignment", Report::player_number_range, ReportValues{slot});
+    if (!program.net) return assign_solo_field(context, record, slot, field, value, when_overtaken);
     NetState& net = *program.net;
+    const SharedWriter writer{context.shared_reads, when_overtaken};
     const bool is_host = side_of(program) == Side::HOST;
+    using enum SharedFields::Set;
     if (record == SharedRecord::host) {
-        if (!is_host) return context.report(Report::host_set_by_other);
-        if (!net.set_host_field(field, value)) context.report(Report::host_field_unknown, {field});
-        return;
+        if (!is_host) return refuse(Report::host_set_by_other);
+        const auto set = net.set_host_field(field, value, &writer);
+        return set == undeclared ? refuse(Report::host_field_unknown, ReportValues{field}) : set != gave_way;
     }
     const bool is_me = record == SharedRecord::me;
-    if (!program.server_side) return context.report(is_me ? Report::me_set_on_client : Report::players_set_on_client);
+    if (!program.server_side) return refuse(is_me ? Report::me_set_on_client : Report::players_set_on_client);
     if (is_me) {
-        if (!program.has_slot || !net.set_player_field(program.slot, field, value))
-            context.report(Report::me_field_unknown, {field});
-        return;
+        const auto set = program.has_slot ? net.set_player_field(program.slot, field, value, &writer) : undeclared;
+        return set == undeclared ? refuse(Report::me_field_unknown, ReportValues{field}) : set != gave_way;
     }
     const int own = program.has_slot ? program.slot : -1;
-    if (!is_host && own != slot) return context.report(Report::players_set_by_other, {own, slot});
-    if (!net.set_player_field(static_cast<ProgramSlot>(slot), field, value, context.last_look))
-        context.report(Report::players_field_unknown, {field, slot});
+    if (!is_host && own != slot) return refuse(Report::players_set_by_other, ReportValues{own, slot});
+    const auto set = net.set_player_field(static_cast<ProgramSlot>(slot), field, value, &writer, context.last_look);
+    return set == undeclared ? refuse(Report::players_field_unknown, ReportValues{field, slot}) : set != gave_way;
 }
 
 }  // namespace vorex

@@ -16,7 +16,7 @@ NetState::NetState(RoomConfig given, std::shared_ptr<SpriteWorld> world)
     Player host{.record = {.slot = host_slot, .name = "Host", .is_host = true},
                 .fields = std::make_shared<SharedFields>(config.player_data),
                 .queue = std::make_shared<SlotQueue>()};
-    host.record.data = host.fields->object;
+    host.record.data = host.fields;
     std::unique_lock hold(lock);
     players.emplace(host_slot, std::move(host));
 }
@@ -40,7 +40,7 @@ std::optional<ProgramSlot> NetState::add_player(const PlayerIdentity& identity, 
                   .outbox = outbox,
                   .view = std::make_shared<View>(outbox),
                   .queue = std::make_shared<SlotQueue>()};
-    player.record.data = player.fields->object;
+    player.record.data = player.fields;
 
     std::optional<ProgramSlot> slot;
     const auto is_settled = [&] {

@@ -1,18 +1,51 @@
 #include "vorexcore/net/shared_fields.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
+#include "vorexrecord/json.h"
 
 namespace vorex {
 
-SharedFields::SharedFields(std::span<const DataField> declared) : object(initial_data(declared)) {
-    for (const DataField& field : declared)
-        fields[field.name] = {parse_field_type(field.type).value_or(FieldType::INTEGER),
-                              object.as<Object>().get(field.name)};
+/// One for each value that any field ever holds, also those of a player who gets the memory of one who has left.
+static std::uint64_t next_version() {
+    static std::atomic<std::uint64_t> last = 0;
+    return ++last;
+}
+
+SharedFields::SharedFields(std::span<const DataField> declared) {
+    const GameValue zeros = initial_data(declared);
+    for (const auto& [name, zero] : zeros.as<Object>().entries()) {
+        const auto last = std::ranges::find(declared.rbegin(), declared.rend(), name, &DataField::name);
+        fields.push_back({name, parse_field_type(last->type).value_or(FieldType::INTEGER), {zero, next_version()}});
+    }
+}
+
+const SharedFields::Field* SharedFields::find(std::string_view name) const {
+    const auto found = std::ranges::find_if(fields, [&](const Field& field) { return same_letters(field.name, name); });
+    return found == fields.end() ? nullptr : &*found;
+}
+
+static GameValue shown(const GameValue& value) { return value.is_set() ? value : GameValue(0); }
+
+GameValue SharedFields::get(std::string_view name, SharedReads* reader) const {
+    const Field* const field = find(name);
+    if (!field) return GameValue::unset();
+    const Held held = look_at(*field);
+    if (reader) reader->note(field, held.version, held.value);
+    return shown(held.value);
+}
+
+std::vector<std::pair<std::string, GameValue>> SharedFields::all() const {
+    std::vector<std::pair<std::string, GameValue>> all;
+    const std::lock_guard hold(lock);
+    for (const Field& field : fields) all.emplace_back(field.name, shown(field.held.value));
+    return all;
 }
 
 /// What the field holds from now on; unset for what can't be shared.
@@ -48,32 +81,54 @@ static bool is_same(const GameValue& one, const GameValue& other) {
     return one.kind() == other.kind() && (!one.is_set() || equals(one, other));
 }
 
-SharedFields::Set SharedFields::set(std::string_view name, const GameValue& value) {
-    auto field = fields.find(upper_case(name));
-    if (field == fields.end()) field = fields.find(upper_case(name) + "$");
-    if (field == fields.end()) return Set::undeclared;
-    GameValue stored = shared_form(value, field->second.type);
-    GameValue shown = stored.is_set() ? deep_copy(stored) : GameValue(0);
+SharedFields::Set SharedFields::set(std::string_view name, const GameValue& value, const SharedWriter* writer) {
+    const Field* field = find(name);
+    if (!field) field = find(std::string(name) + '$');
+    if (!field) return Set::undeclared;
+    const GameValue given = shared_form(value, field->type);
+    std::optional<Overtaken> result;
 
-    const GameValue held = object;  // an object that is held only once takes itself for alone, and doesn't lock
-    Object& data = held.as<Object>();
-    std::lock_guard hold(lock);
-    GameValue& assigned = field->second.assigned;
-    if (is_same(assigned, stored) && is_same(data.get(field->first), shown)) return Set::same;
-    assigned.swap(stored);
-    data.set(field->first, std::move(shown));
-    return Set::changed;
+    for (;;) {
+        const Held before = look_at(*field);
+        const SharedRead* const read = writer ? writer->reads.find(field) : nullptr;
+        if (!result && read && read->version != before.version) result = writer->when_overtaken();
+        if (result == Overtaken::gives_way) {
+            writer->reads.forget(field);
+            return Set::gave_way;
+        }
+        Held next{result == Overtaken::adds ? shared_form(added_anew(before.value, given, *read), field->type) : given};
+        const bool is_new = !is_same(before.value, next.value);
+        next.version = is_new ? next_version() : before.version;
+        const std::uint64_t version = next.version;
+        const GameValue stored = next.value;
+        if (is_new) {
+            const std::lock_guard hold(lock);
+            if (read && result != Overtaken::stands && field->held.version != before.version) continue;
+            std::swap(field->held, next);  // what was there dies after the lock is let go
+        }
+        if (writer) writer->reads.note(field, version, stored);
+        return is_new ? Set::changed : Set::same;
+    }
+}
+
+NetValue SharedFields::net_value(const Field& field) const {
+    Held held = look_at(field);
+    if (held.value.is_number() || !held.value.is_set()) return to_net_value(held.value);
+    if (!held.written) {
+        auto text = std::make_shared<std::string>();
+        const NetValue tree = to_net_value(held.value);
+        record::write_json(*text, record::type_of<NetValue>, &tree);
+        held.written = std::move(text);
+        const std::lock_guard hold(lock);
+        if (field.held.version == held.version) field.held.written = held.written;
+    }
+    return {record::Written{held.written}};
 }
 
 std::map<std::string, NetValue> SharedFields::net_values() const {
-    NetValue all = to_net_value(GameValue(object));  // held once more, as in `set`
-    auto& values = *all.value.get_if<std::map<std::string, NetValue>>();
-    std::lock_guard hold(lock);
-    for (const auto& [name, field] : fields)
-        if (const auto* number = values[name].value.get_if<std::int64_t>();
-            number && !*number && !field.assigned.is_set())
-            values[name] = {std::monostate()};
-    return std::move(values);
+    std::map<std::string, NetValue> values;
+    for (const Field& field : fields) values.emplace(field.name, net_value(field));
+    return values;
 }
 
 }  // namespace vorex

@@ -32,7 +32,7 @@ PyThreadState* new_state(PyInterpreterState* interpreter) {
 
 Interpreter::Interpreter(Program& program, std::shared_ptr<const script::GameCode> code,
                          std::shared_ptr<CompiledFiles> compiled)
-    : session(program, dialect, code->changes),
+    : session(program, dialect, code->find_text()),
       code(std::move(code)),
       debugger(debug::ProgramDebugger::of(program)),
       compiled(std::move(compiled)) {}

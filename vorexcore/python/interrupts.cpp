@@ -38,11 +38,9 @@ int attend(PyObject*, PyFrameObject* frame, int event, PyObject*) {
     if (caller && !caller->context.stopped()) {
         if (origin == Origin::prelude) return 0;
         cancel_interrupt(hold);
-        if (!SharedTurn::is_needed()) {
-            hold.is_busy = true;
-            take_breath(*caller);
-            hold.is_busy = false;
-        }
+        hold.is_busy = true;
+        take_breath(*caller);
+        hold.is_busy = false;
         if (!caller->context.stopped())
             return hold.interpreter.debugger ? trace_lines(nullptr, frame, event, nullptr) : 0;
     }

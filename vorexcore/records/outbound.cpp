@@ -8,7 +8,7 @@ CASES(NetValue, CASE_AS("", int64_t), CASE_AS("", double), CASE_AS("", std::stri
       CASE_AS("", std::vector<NetValue>),
       record::Case{"", &record::type_of<std::map<std::string, NetValue>>,
                    &record::life_of<std::map<std::string, NetValue>>},
-      CASE_AS("", std::monostate))
+      CASE_AS("", std::monostate), CASE_AS("", Written))
     .bare();
 TABLE(CoordPair, FIELD(x), FIELD(y));
 CASES(WireArg, CASE_AS("int", int64_t), CASE_AS("float", double), CASE_AS("string", std::string),

@@ -10,7 +10,7 @@ namespace vorex {
 struct NetValue {
     UNION(NetValue)
     record::OneOf<NetValue, int64_t, double, std::string, bool, std::vector<NetValue>, std::map<std::string, NetValue>,
-                  std::monostate>
+                  std::monostate, record::Written>
         value;
 };
 

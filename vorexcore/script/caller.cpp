@@ -14,7 +14,6 @@ Caller::Caller(Session& session, ExecContext& context) : session(session), conte
 Caller::~Caller() {
     context.locator = outer;  // first: what derives from this one can't be asked any more
     close_block(1);
-    if (change) SharedTurn::end();
 }
 
 std::unique_ptr<debug::DebugEvaluator> Caller::debug_view() { return nullptr; }
@@ -23,22 +22,6 @@ void Caller::report(const SourcePosition& at, std::string_view message, std::opt
     pinned = at;
     context.report(session.dialect.reporter, message, hint);
     pinned.reset();
-}
-
-void Caller::begin_reading(std::string_view field) {
-    if (SharedTurn::is_needed() || !session.changes.any_of(field)) return;
-    change = session.changes.at(locate());
-    if (change) SharedTurn::begin(this);
-}
-
-void Caller::end_writing() {
-    if (!change || session.changes.at(locate()) != change) return;
-    change = nullptr;
-    SharedTurn::end();
-}
-
-bool Caller::is_running() const {
-    return find_line([this](const SourcePosition& place) { return session.changes.at(place) == change; }).line != 0;
 }
 
 std::size_t Caller::open_block(std::function<void()> end) {

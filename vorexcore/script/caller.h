@@ -9,7 +9,7 @@
 
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
-#include "vorexcore/exec/shared_turn.h"
+#include "vorexcore/exec/shared_reads.h"
 #include "vorexcore/script/session.h"
 
 namespace vorex::debug {
@@ -20,7 +20,7 @@ namespace vorex::script {
 
 /// A language derives its own, makes one whenever the engine enters its code, and hands the newest of the running
 /// thread to each Invocation. While it lives, the context's reports are placed by `locate`.
-class Caller : private Locator, private SharedTurn::Statement {
+class Caller : private Locator {
 public:
     Caller(Session& session, ExecContext& context);
     Caller(const Caller&) = delete;
@@ -43,12 +43,11 @@ public:
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
 
-    // ---- shared fields ----
-
-    /// The code is about to read that field of a record that programs share, or one that isn't known yet. If the same
-    /// statement changes it, nobody else writes any before that is done.
-    void begin_reading(std::string_view field);
-    void end_writing();
+    /// What becomes of the value that the running line has worked out for a field of a record that programs share, if
+    /// others have written there meanwhile.
+    Overtaken when_overtaken(std::string_view field) const {
+        return session.adds_to(locate(), field) ? Overtaken::adds : Overtaken::stands;
+    }
 
     // ---- blocks: a frame, a scene, a memory buffer, WITH, a guarded call ----
 
@@ -62,12 +61,10 @@ public:
 
 private:
     SourcePosition position() const final { return pinned ? *pinned : locate(); }
-    bool is_running() const final;
 
     const Locator* const outer;
     std::optional<SourcePosition> pinned;
     std::vector<std::function<void()>> blocks;
-    const Change* change = nullptr;  // for which this has its SharedTurn
 };
 
 /// What a script's function gets when the engine calls HostFunction::call with these: SELF first, if there is one, and

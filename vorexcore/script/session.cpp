@@ -8,10 +8,20 @@
 
 namespace vorex::script {
 
-Session::Session(Program& program, const Dialect& dialect, const Changes& changes)
-    : program(program), dialect(dialect), changes(changes), snippets(std::make_unique<Snippets>(program)) {}
+Session::Session(Program& program, const Dialect& dialect, FindText find_text)
+    : program(program),
+      dialect(dialect),
+      snippets(std::make_unique<Snippets>(program)),
+      find_text(std::move(find_text)) {}
 
 Session::~Session() = default;
+
+bool Session::adds_to(const SourcePosition& place, std::string_view field) {
+    const std::lock_guard hold(lock);
+    const auto [known, is_new] = adding.try_emplace({place.file, place.line, std::string(field)});
+    if (is_new) known->second = adds_to_field(find_text, place, field);
+    return known->second;
+}
 
 // ---- functions ----
 

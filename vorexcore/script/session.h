@@ -8,11 +8,12 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/program.h"
-#include "vorexcore/script/changes.h"
+#include "vorexcore/script/adding.h"
 
 namespace vorex {
 class Snippets;
@@ -33,8 +34,11 @@ struct Dialect {
 /// Made before the program has a second thread, and kept until it has ended. Any thread may use it.
 class Session {
 public:
-    Session(Program& program, const Dialect& dialect, const Changes& changes);
+    Session(Program& program, const Dialect& dialect, FindText find_text);
     ~Session();
+
+    /// Whether the line adds to a field of a shared record that it writes, see adding.h.
+    bool adds_to(const SourcePosition& place, std::string_view field);
 
     // ---- functions ----
 
@@ -71,11 +75,12 @@ public:
 
     Program& program;
     const Dialect& dialect;
-    const Changes& changes;                    // in the game's code
     const std::unique_ptr<Snippets> snippets;  // of Vorex BASIC
 
 private:
+    const FindText find_text;
     mutable std::mutex lock;
+    std::map<std::tuple<const std::string*, std::uint32_t, std::string>, bool> adding;
     std::map<Identity, std::string> functions;
     std::map<std::string, std::string> events;
     std::map<std::string, unsigned> offers_at;

@@ -65,8 +65,6 @@ GameCode::GameCode(const fs::path& folder, std::vector<std::string_view> wanted)
         open.pop_back();
     };
     add(add, "");
-    for (const auto& [path, text] : files)
-        if (text) changes.look_through(path, *text);
 }
 
 bool GameCode::has_folder(const std::string& path) const {
@@ -78,6 +76,13 @@ Result<std::string> GameCode::read(const std::string& path) const {
     const auto file = files.find(path);
     if (file == files.end()) return Failure{fmt::format("Cannot read '{}': No such file or directory", path)};
     return file->second;
+}
+
+FindText GameCode::find_text() const {
+    return [this](const std::string& path) -> const std::string* {
+        const auto file = files.find(path);
+        return file != files.end() && file->second ? &*file->second : nullptr;
+    };
 }
 
 std::vector<std::string> GameCode::mentioned_from(const std::string& main_file) const {

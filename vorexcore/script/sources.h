@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "vorexcore/script/caller.h"
-#include "vorexcore/script/changes.h"
 
 namespace vorex::script {
 
@@ -36,7 +35,8 @@ public:
     /// language's to raise.
     Result<ModuleSource> find_module(std::string_view name, std::string_view importer) const;
 
-    Changes changes;
+    /// The text of a file, for as long as this lives.
+    FindText find_text() const;
 
 private:
     const std::vector<std::string_view> endings;

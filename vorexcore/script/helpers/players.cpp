@@ -16,29 +16,31 @@ using enum ops::ParamKind;
 
 Refusal unknown_record(const std::string& record) { return {Refusal::value, "unknown record " + record}; }
 
-/// A script has the names without `$`.
-GameValue only_field(const GameValue& record, const std::string& key) {
-    const Object& fields = record.as<Object>();
-    if (GameValue value = fields.get_any_case(key); value.is_set()) return make_object({{key, std::move(value)}});
-    const std::string text = key + '$';
-    GameValue value = fields.get_any_case(text);
-    return value.is_set() ? make_object({{text, std::move(value)}}) : make_object();
+std::optional<SharedRecord> record_of(HelperCall& call) {
+    const std::string name = call.text("record");
+    if (name == "me") return SharedRecord::me;
+    if (name == "host") return SharedRecord::host;
+    return name == "player" && call.optional("slot") ? std::optional(SharedRecord::player) : std::nullopt;
 }
 
-/// Where nobody is, there is an empty record.
+/// An empty record where nobody is, or where it has no such field. A script has the names without `$`.
+GameValue only_field(HelperCall& call, SharedRecord record, std::int64_t slot, const std::string& key) {
+    for (const std::string& name : {key, key + '$'})
+        if (GameValue value = look_at_field(call.context, record, slot, name); value.is_set())
+            return make_object({{name, std::move(value)}});
+    return make_object();
+}
+
 Answer read_record(HelperCall& call) {
-    const std::string record = call.text("record");
-    const auto slot = call.optional("slot");
-    const std::string key = call.text("key");
-    if (!key.empty()) call.caller.begin_reading(key);
-    GameValue value = record == "me"               ? read_me(call.context)
-                      : record == "host"           ? host_fields(call.program)
-                      : record == "players"        ? read_players(call.context)
-                      : record == "player" && slot ? find_player(call.context, to_i64(*slot))
-                                                   : GameValue::unset();
-    if (!value.is_set()) return unknown_record(record);
-    if (value.kind() != Kind::OBJECT) return make_object();
-    return key.empty() ? value : only_field(value, key);
+    if (call.text("record") == "players") return read_players(call.context);
+    const auto record = record_of(call);
+    if (!record) return unknown_record(call.text("record"));
+    const std::int64_t slot = record == SharedRecord::player ? to_i64(*call.optional("slot")) : 0;
+    if (const std::string key = call.text("key"); !key.empty()) return only_field(call, *record, slot, key);
+    const GameValue value = record == SharedRecord::me     ? read_me(call.context)
+                            : record == SharedRecord::host ? read_host(call.context)
+                                                           : find_player(call.context, slot);
+    return value.kind() == Kind::OBJECT ? value : make_object();
 }
 
 Answer count(HelperCall& call) { return count_players(call.program); }
@@ -60,16 +62,13 @@ std::string declared_name(const Program& program, SharedRecord record, const std
 
 Answer write_record(HelperCall& call) {
     constexpr std::int64_t last_slot = 255;
-    const std::string name = call.text("record");
-    const auto given_slot = call.optional("slot");
-    if (name != "me" && name != "host" && !(name == "player" && given_slot)) return unknown_record(name);
-    const SharedRecord record = name == "me"     ? SharedRecord::me
-                                : name == "host" ? SharedRecord::host
-                                                 : SharedRecord::player;
-    const std::int64_t slot = record == SharedRecord::player ? to_i64(*given_slot) : 0;
+    const auto record = record_of(call);
+    if (!record) return unknown_record(call.text("record"));
+    const std::int64_t slot = record == SharedRecord::player ? to_i64(*call.optional("slot")) : 0;
     if (slot < 0 || slot > last_slot) return Refusal{Refusal::index, fmt::format("there is no player {}", slot)};
-    assign_net_field(call.context, record, slot, declared_name(call.program, record, call.text("key")), call["value"]);
-    call.caller.end_writing();
+    const std::string field = declared_name(call.program, *record, call.text("key"));
+    assign_net_field(call.context, *record, slot, field, call["value"],
+                     [&] { return call.caller.when_overtaken(call.text("key")); });
     return {};
 }
 

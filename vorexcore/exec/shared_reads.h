@@ -1,0 +1,59 @@
+// `HOST.hits = HOST.hits + 1` in two programs or handlers at once: neither waits, and both count.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <unordered_map>
+
+#include "vorexcore/value/value.h"
+
+namespace vorex {
+
+/// What becomes of a new value for a shared field that was worked out from its old one, if others have written there
+/// meanwhile.
+enum class Overtaken : std::uint8_t {
+    stands,     // it replaces theirs
+    adds,       // what it has added to the old one is added to theirs
+    gives_way,  // it isn't stored: whoever wrote it works it out again
+};
+
+/// How a field was when it was read.
+struct SharedRead {
+    std::uint64_t version = 0;  // no other value of any field has the same
+    Kind kind = Kind::INTEGER;
+    GameValue amount = {};  // the number; of a text or list, how long it was
+};
+
+/// What one run of game code has last read of each shared field. What it writes itself counts as read, too.
+class SharedReads {
+public:
+    void note(const void* field, std::uint64_t version, const GameValue& value);
+    /// Null if it hasn't read the field.
+    const SharedRead* find(const void* field) const {
+        const auto found = reads.find(field);
+        return found == reads.end() ? nullptr : &found->second;
+    }
+    void forget(const void* field) { reads.erase(field); }
+    /// At a wait: whoever walks through all players for days must not remember them all.
+    void let_go() {
+        constexpr std::size_t many = 1000;
+        if (reads.size() > many) reads.clear();
+    }
+
+    /// A statement that has worked something out from a field reads it again, to put that into a part of it. What
+    /// counts is how the field was at first.
+    bool keeps_first = false;
+
+private:
+    std::unordered_map<const void*, SharedRead> reads;
+};
+
+/// Who writes a shared field, and what is to happen if others were quicker. That is asked only when they were.
+struct SharedWriter {
+    SharedReads& reads;
+    std::function<Overtaken()> when_overtaken;
+};
+
+/// What the field holds `now`, and what `written` had added to it as it was read.
+GameValue added_anew(const GameValue& now, const GameValue& written, const SharedRead& read);
+
+}  // namespace vorex
