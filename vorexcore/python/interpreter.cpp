@@ -127,6 +127,30 @@ void Hold::take_back() noexcept {
     (is_busy ? take_lock_again : take_lock)(state);
     if (interpreter.watcher) interpreter.watcher->enter(state);
     current_hold = this;
+    since = std::chrono::steady_clock::now();
+}
+
+void Hold::lend_for(const std::function<void()>& work) {
+    // Waits inside the work lend what else the thread holds, but not this a second time.
+    struct Lent {
+        explicit Lent(Hold& hold) : hold(hold), newest(set_newest(hold.before)) { hold.lend(); }
+        ~Lent() {
+            hold.take_back();
+            set_newest(newest);
+        }
+        Hold& hold;
+        WaitingHook* const newest;
+    };
+    const Lent lent(*this);
+    work();
+}
+
+void Hold::breathe_if_due() {
+    constexpr std::chrono::milliseconds turn(5);
+    if (std::chrono::steady_clock::now() - since < turn) return;
+    is_busy = true;
+    lend_for([] {});
+    is_busy = false;
 }
 
 // ---- callers ----
@@ -143,6 +167,12 @@ PythonCaller::~PythonCaller() {
 }
 
 PythonCaller* PythonCaller::current() { return current_caller; }
+
+void PythonCaller::run_aside(const std::function<void()>& work) {
+    if (interpreter.debugger) return work();  // it looks into Python when something fails
+    const Pinned here(*this);
+    current_hold->lend_for(work);
+}
 
 std::unique_ptr<debug::DebugEvaluator> PythonCaller::debug_view() { return std::make_unique<PythonFrameView>(*this); }
 

@@ -1,6 +1,8 @@
 // A program's own interpreter, and the threads that run in it.
 #pragma once
 #include <array>
+#include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -72,6 +74,14 @@ public:
     /// That of the calling thread; null while it is lent.
     static Hold* current();
 
+    /// For long work that touches nothing of Python's, in the midst of a call: others have the lock meanwhile.
+    void lend_for(const std::function<void()>& work);
+    /// The same for a moment, while many of Python's values are read or made: called for each of them.
+    void breathe() {
+        constexpr unsigned many = 4096;
+        if (++steps % many == 0) breathe_if_due();
+    }
+
     Interpreter& interpreter;
     PyThreadState* const state;
     /// How many more steps the library's own code may take after a stop, to let go of what it holds.
@@ -83,8 +93,11 @@ private:
     static PyThreadState* idle_state(Interpreter& interpreter);
     void lend() noexcept override;
     void take_back() noexcept override;
+    void breathe_if_due();
 
     bool ends_interpreter = false;
+    unsigned steps = 0;
+    std::chrono::steady_clock::time_point since;
 };
 
 /// The main file or a callback, while it runs.
@@ -99,6 +112,8 @@ public:
 
     SourcePosition find_line(const Wanted& wanted) const override;
     std::unique_ptr<debug::DebugEvaluator> debug_view() override;
+    /// Lends Python's lock for the work, which may report and call back.
+    void run_aside(const std::function<void()>& work);
 
     Interpreter& interpreter;
 

@@ -1,6 +1,7 @@
 // One callable for each operation, helper and builtin.
 #include "vorexcore/python/natives.h"
 
+#include <algorithm>
 #include <cstddef>
 
 #include "vorexcore/script/invocation.h"
@@ -15,13 +16,19 @@ struct Native {
     PyObject head;
     vectorcallfunc call;
     const Entry* entry;
+    bool works_long;  // even on little
 };
 PyTypeObject native_type{PyVarObject_HEAD_INIT(nullptr, 0)};
 
 const Entry& entry_of(PyObject* native) { return *reinterpret_cast<Native*>(native)->entry; }
 
-PyObject* invoke(PythonCaller& caller, const Entry& entry, PyObject* const* arguments, Py_ssize_t positional,
+/// All programs share Python's lock, so whatever keeps it for long holds up everybody.
+constexpr std::string_view long_work[] = {
+    "astar", "boundary_add_from_layer", "collisions", "create_map", "jmes", "loadjson", "update_map"};
+
+PyObject* invoke(PythonCaller& caller, const Native& native, PyObject* const* arguments, Py_ssize_t positional,
                  PyObject* names) {
+    const Entry& entry = *native.entry;
     script::Invocation call(caller, entry);
     const auto read = [&](PyObject* object, const Expected& expected) {
         // The prelude's functions hand on their defaults.
@@ -35,12 +42,15 @@ PyObject* invoke(PythonCaller& caller, const Entry& entry, PyObject* const* argu
         call.set(option, option.index ? read(arguments[positional + i], option.expected) : GameValue());
     }
     if (call.intake.failed() && !call.intake.refusal) return nullptr;
-    return to_python(call.run(), entry.gives, caller.interpreter);
+    if (!native.works_long && !call.intake.is_large()) return to_python(call.run(), entry.gives, caller.interpreter);
+    script::Answer answer;
+    caller.run_aside([&] { answer = call.run(); });
+    return to_python(answer, entry.gives, caller.interpreter);
 }
 
 PyObject* call_native(PyObject* native, PyObject* const* arguments, std::size_t count, PyObject* names) {
     return as_native([&](PythonCaller& caller) {
-        return invoke(caller, entry_of(native), arguments, PyVectorcall_NARGS(count), names);
+        return invoke(caller, *reinterpret_cast<Native*>(native), arguments, PyVectorcall_NARGS(count), names);
     });
 }
 
@@ -66,7 +76,11 @@ bool make_native_type() {
 
 Ref make_native(const Entry& entry) {
     Native* const native = PyObject_New(Native, &native_type);
-    if (native) native->call = call_native, native->entry = &entry;
+    if (native) {
+        native->call = call_native;
+        native->entry = &entry;
+        native->works_long = std::ranges::count(long_work, entry.name) > 0;
+    }
     return Ref(reinterpret_cast<PyObject*>(native));
 }
 

@@ -36,7 +36,7 @@ PyObject* close_block(PyObject*, PyObject* number) {
     return as_native([&](PythonCaller& caller) -> PyObject* {
         const std::size_t block = PyLong_AsSize_t(number);
         if (PyErr_Occurred()) return nullptr;
-        caller.close_block(block);
+        caller.run_aside([&] { caller.close_block(block); });  // a scene may put back large maps
         return caller.context.stopped() ? raise_halt("the program was halted") : Py_NewRef(Py_None);
     });
 }

@@ -70,7 +70,8 @@ private:
     GameValue list(PyObject* object, Expected expected) {
         Intake::List list(intake, expected, static_cast<std::size_t>(PyList_GET_SIZE(object)));
         while (list.wants_more() && std::cmp_less(list.size(), PyList_GET_SIZE(object)))
-            list.add(read(Ref::share(PyList_GET_ITEM(object, list.size())).get(), list.element));
+            Hold::current()->breathe(),
+                list.add(read(Ref::share(PyList_GET_ITEM(object, list.size())).get(), list.element));
         return list.finish();
     }
 
@@ -82,6 +83,7 @@ private:
             const Ref held_key = Ref::share(key), held_value = Ref::share(value);
             const auto name = text_of(key);
             if (!name) return intake.refuse_text();
+            Hold::current()->breathe();
             record.add(*name, read(value, expected.field(*name)));
         }
         return record.finish();
@@ -152,6 +154,7 @@ public:
     bool element(std::size_t place) override {
         PyObject* const value = pop().release();
         PyList_SET_ITEM(stack.back().get(), static_cast<Py_ssize_t>(place), value);
+        Hold::current()->breathe();
         return true;
     }
     bool field(std::string_view key) override {

@@ -46,7 +46,7 @@ public:
     /// What becomes of the value that the running line has worked out for a field of a record that programs share, if
     /// others have written there meanwhile.
     Overtaken when_overtaken(std::string_view field) const {
-        return session.adds_to(locate(), field) ? Overtaken::adds : Overtaken::stands;
+        return session.adds_to(position(), field) ? Overtaken::adds : Overtaken::stands;
     }
 
     // ---- blocks: a frame, a scene, a memory buffer, WITH, a guarded call ----
@@ -58,6 +58,18 @@ public:
 
     Session& session;
     ExecContext& context;
+
+protected:
+    /// While the engine is lent in the midst of a call, it can't be asked where its code stands.
+    class Pinned {
+    public:
+        explicit Pinned(Caller& caller) : caller(caller) { caller.pinned = caller.locate(); }
+        Pinned(const Pinned&) = delete;
+        ~Pinned() { caller.pinned.reset(); }
+
+    private:
+        Caller& caller;
+    };
 
 private:
     SourcePosition position() const final { return pinned ? *pinned : locate(); }

@@ -70,6 +70,8 @@ public:
     GameValue give_up();
 
     bool failed() const { return has_failed; }
+    /// So much has been read that working on it takes long.
+    bool is_large() const { return counted > 10'000; }
     std::optional<Refusal> refusal;
 
     /// Counts elements that are about to be read; false if they are too many.
