@@ -58,8 +58,8 @@ struct Neighbour {
 const Neighbour neighbours[] = {
     {"nothing"},
     // a field of theirs holds 250,000 empty records, and then they leave
-    {.name = "keep", .others = 40, .argument = empty_records},
-    {.name = "keep", .players = 5, .argument = empty_records},
+    {.name = "keep", .others = 40, .argument = empty_records, .answers = true},
+    {.name = "keep", .players = 5, .argument = empty_records, .answers = true},
     // 2 MB a second come back to each client
     {.name = "note", .players = 10, .argument = long_text, .again = 50ms},
     // the host ends scenes, after which everybody gets a map of a million cells again; its own rounds wait for its work

@@ -30,6 +30,7 @@ END SUB
 
 SUB Keep(settings)
     ME.bag = settings
+    EVENT CLIENT ME.SLOT "answer" (0)
 END SUB
 
 SUB Note(text$)

@@ -21,6 +21,7 @@ const ask = (slot) => answer(slot);
 
 const keep = (settings) => {
   vorex.me.bag = settings;
+  answer(vorex.me.slot);
 };
 const note = (text) => vorex.event("note", { args: [text], target: "client", slot: vorex.me.slot });
 

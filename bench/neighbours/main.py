@@ -40,6 +40,7 @@ def ask(slot):
 
 def keep(settings):
     vorex.me["bag"] = settings
+    answer(vorex.me["slot"])
 
 
 def note(text):
