@@ -2,9 +2,11 @@
 #include "http2_client.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <thread>
 
 #include "test_server.h"
+#include "tests/support/scratch.h"
 
 namespace vorex {
 namespace {
@@ -139,6 +141,7 @@ TEST(Http2, letsAClientConfirmWhatItGetsInSmallPieces) {
 }
 
 TEST(Http2, handlesOnlySoManyRequestsOfAConnectionAtOnce) {
+    std::vector<Reply> begun;
     {
         const TestServer server(routes);
         Http2 client(server);
@@ -149,26 +152,49 @@ TEST(Http2, handlesOnlySoManyRequestsOfAConnectionAtOnce) {
         for (int i = 0; i < most_requests; ++i) EXPECT_THAT(client.answer(streams[i]).text, EndsWith("\r\n\r\nok"));
 
         // A reset takes no work off a handler that has begun.
-        for (int i = 0; i < 300; ++i)
-            client.frame(Http2::rst_stream, 0, client.ask("GET", "/later"), Http2::number(cancel));
+        for (int i = 0; i < most_requests; ++i) {
+            const auto stream = client.ask("GET", "/later");
+            begun.push_back(*replies.receive({}));
+            client.frame(Http2::rst_stream, 0, stream, Http2::number(cancel));
+        }
         EXPECT_THAT(client.answer(client.ask("HEAD", "/text")).reset, refused_stream);
     }
-    EXPECT_EQ(replies.drain().size(), most_requests);
 }
 
-TEST(Http2, holdsOnlySoMuchOfTheBodiesOfAConnection) {
+TEST(Http2, givesUpTheSlowestWhenMemoryIsShort) {
     const TestServer server(routes);
     Http2 client(server);
     const std::string part(1 << 20, 'x');
     std::vector<std::uint32_t> streams;
-    for (int i = 0; i < 20; ++i) {
+    for (int i = 0; i < 40; ++i) {  // more than all connections may hold together
         streams.push_back(client.ask("POST", "/body", {}, Http2::end_headers));
         client.send_body(streams.back(), part, false);
     }
-    const auto small = client.ask("POST", "/body", {}, Http2::end_headers);
-    EXPECT_THAT(client.send_body(small, "abc").answer(small).text, EndsWith("\r\n\r\n3"));
-    EXPECT_THAT(client.answer(streams.back()).text, StartsWith("HTTP/2 503\r\n"));
-    EXPECT_THAT(client.send_body(streams.front(), part).answer(streams.front()).text, EndsWith("\r\n\r\n2097152"));
+    EXPECT_THAT(client.answer(streams.front()).text, StartsWith("HTTP/2 503\r\n"));
+    EXPECT_THAT(client.send_body(streams.back(), part).answer(streams.back()).text, EndsWith("\r\n\r\n2097152"));
+
+    Http2 other(server);
+    const auto small = other.ask("POST", "/body", {}, Http2::end_headers);
+    EXPECT_THAT(other.send_body(small, "abc").answer(small).text, EndsWith("\r\n\r\n3"));
+}
+
+TEST(Http2, keepsNoFileOpenThatTheClientDoesNotTake) {
+    const ScratchFolder folder;
+    put_file(folder / "large", std::string(500'000, 'x'));
+    const TestServer server(routes, {.player_dir = folder});
+    const auto open_files = [] {
+        const std::filesystem::directory_iterator all("/proc/self/fd");
+        return std::distance(begin(all), end(all));
+    };
+    Http2 client(server, 10);
+    client.answer(client.ask("HEAD", "/large"));
+    const auto before = open_files();
+    for (int i = 0; i < most_requests; ++i) client.ask("GET", "/large");
+    for (int begun = 0; begun < most_requests;) begun += client.next().type == Http2::data;
+    EXPECT_LT(open_files(), before + most_requests / 4);
+
+    Http2 reader(server);
+    EXPECT_THAT(reader.answer(reader.ask("GET", "/large")).text, EndsWith("\r\n\r\n" + std::string(500'000, 'x')));
 }
 
 TEST(Http2, waitsOnlySoLongForAWindow) {

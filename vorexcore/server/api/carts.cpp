@@ -53,14 +53,15 @@ Response download_cart_handler(ServerState& state, const Request& request) {
     if (!cart || request.path_values.at("filename") != cart->file_name) throw HttpError(404);
     const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
     if (use && use->reached) throw HttpError(503);
-    auto file = OpenFile::open(cart->path);
+    auto file = ServedFile::find(cart->path);
     if (!file) throw HttpError(500);
-    if (request.method != "HEAD") state.traffic->add_cart_sent(file->size);
+    if (request.method != "HEAD") state.traffic->add_cart_sent(file->size());
     return {.type = "application/octet-stream",
             .headers = {attachment(cart->file_name),
                         {"X-VorexCart-SHA256", cart->sha256_hex},
                         {"cache-control", "public, max-age=3600"}},
-            .file = std::move(file)};
+            .file = std::move(file),
+            .afterwards = [cart] {}};  // a restart in development would delete it
 }
 
 /// The token is passed on whatever it is worth; who it names is told only if it is good.

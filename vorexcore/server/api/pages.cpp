@@ -70,9 +70,8 @@ Response play_page(ServerState& state, const Request&) {
 }
 
 Response branding_png_handler(ServerState&, const Request&) {
-    return {.type = "image/png",
-            .body = std::string(page_branding_png),
-            .headers = {{"cache-control", "public, max-age=86400, immutable"}}};
+    static const auto image = std::make_shared<const std::string>(page_branding_png);
+    return {.type = "image/png", .headers = {{"cache-control", "public, max-age=86400, immutable"}}, .page = image};
 }
 
 constexpr Route routes[] = {

@@ -3,11 +3,11 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
+#include <tuple>
 
 #include "vorexerror/ascii.h"
 #include "vorexrecord/utf8.h"
@@ -91,27 +91,34 @@ std::optional<std::string> Request::query_value(std::string_view name) const {
     return found == values.end() ? std::nullopt : std::optional(found->second);
 }
 
-std::shared_ptr<const OpenFile> OpenFile::open(const std::filesystem::path& path) {
-    // Without waiting, should it be a pipe: only files are served.
+/// Without waiting, should it be a pipe: only files are served. Gives -1 if that fails.
+static int open_file(const std::filesystem::path& path, struct stat& about) {
     const int descriptor = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (descriptor < 0) return {};
-    struct stat about;
-    if (::fstat(descriptor, &about) || !S_ISREG(about.st_mode)) {
-        ::close(descriptor);
-        errno = ENOENT;
-        return {};
-    }
-    return std::make_shared<OpenFile>(descriptor, about.st_size, about.st_mtime);
+    if (descriptor < 0 || (::fstat(descriptor, &about) == 0 && S_ISREG(about.st_mode))) return descriptor;
+    ::close(descriptor);
+    errno = ENOENT;
+    return -1;
 }
 
-OpenFile::OpenFile(int descriptor, std::uint64_t size, std::time_t changed)
-    : size(size), changed(changed), descriptor(descriptor) {}
+std::shared_ptr<const ServedFile> ServedFile::find(const std::filesystem::path& path) {
+    ServedFile file;
+    const int descriptor = open_file(path, file.about);
+    if (descriptor < 0) return {};
+    ::close(descriptor);
+    file.path = path;
+    return std::make_shared<const ServedFile>(std::move(file));
+}
 
-OpenFile::~OpenFile() { ::close(descriptor); }
-
-std::size_t OpenFile::read(char* to, std::size_t most, std::uint64_t from) const {
-    const auto count = ::pread(descriptor, to, most, off_t(from));
-    return count > 0 ? count : 0;
+std::size_t ServedFile::read(char* to, std::size_t most, std::uint64_t from) const {
+    struct stat now;
+    const int descriptor = open_file(path, now);
+    if (descriptor < 0) return 0;
+    const auto version = [](const struct stat& file) {
+        return std::tie(file.st_dev, file.st_ino, file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec);
+    };
+    const auto count = version(now) == version(about) ? ::pread(descriptor, to, most, off_t(from)) : 0;
+    ::close(descriptor);
+    return count > 0 ? std::size_t(count) : 0;
 }
 
 Response text_response(int status, std::string text) {

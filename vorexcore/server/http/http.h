@@ -1,5 +1,7 @@
 // What a handler sees of HTTP. Handlers are plain functions on a pool: they return a response or throw an HttpError.
 #pragma once
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <ctime>
 #include <filesystem>
@@ -51,22 +53,21 @@ struct Request {
     std::optional<std::string> query_value(std::string_view name) const;
 };
 
-/// A file on its way to a client.
-class OpenFile {
+/// A file on its way to a client. It is open only while a piece of it is read, since a client may take its time.
+class ServedFile {
 public:
     /// None when there is no such file or it can't be read; `errno` says which.
-    static std::shared_ptr<const OpenFile> open(const std::filesystem::path& path);
-    OpenFile(int descriptor, std::uint64_t size, std::time_t changed);
-    ~OpenFile();
-    OpenFile(const OpenFile&) = delete;
+    static std::shared_ptr<const ServedFile> find(const std::filesystem::path& path);
 
+    /// Gives less than `most` only at its end, and nothing once it has changed.
     std::size_t read(char* to, std::size_t most, std::uint64_t from) const;
 
-    const std::uint64_t size;
-    const std::time_t changed;
+    std::uint64_t size() const { return std::uint64_t(about.st_size); }
+    std::time_t changed() const { return about.st_mtime; }
 
 private:
-    const int descriptor;
+    std::filesystem::path path;
+    struct stat about = {};
 };
 
 struct Response;
@@ -77,9 +78,12 @@ struct Response {
     int status = 200;
     std::string type, body;
     Headers headers;
-    std::shared_ptr<const OpenFile> file;  // sent in place of the body
-    std::shared_ptr<Upgrade> upgrade;      // the connection goes on as a WebSocket
-    std::function<void()> afterwards;      // runs once it is written, or the client has gone; mustn't wait
+    // One of these can stand in place of the body:
+    std::shared_ptr<const std::string> page;  // a text that many get, and share
+    std::shared_ptr<const ServedFile> file;
+    std::shared_ptr<Upgrade> upgrade;  // the connection goes on as a WebSocket
+
+    std::function<void()> afterwards;  // runs once it is written, or the client has gone; mustn't wait
     /// In place of all the above, for a handler that answers later without holding a thread. It gets the means to do
     /// so at once; the request is gone afterwards.
     std::function<void(Reply)> later;

@@ -80,10 +80,10 @@ Response serve_file(const ServerState& state, const fs::path& folder, const Requ
         path /= "index.html";
     }
     if (is_database(state, path)) throw HttpError(404);
-    auto file = OpenFile::open(path);
+    auto file = ServedFile::find(path);
     if (!file) throw HttpError(errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG ? 404 : 500);
 
-    const auto changed = http_date(file->changed);
+    const auto changed = http_date(file->changed());
     // By themselves browsers would go on showing an old picture for days, even when the page is loaded again.
     const Headers headers{{"last-modified", changed}, {"cache-control", "no-cache"}};
     if (request.header("if-modified-since") == changed) return {.status = 304, .headers = headers};

@@ -1,10 +1,15 @@
 #include "vorexcore/server/network/connection.h"
 
 #include <algorithm>
+#include <iterator>
+#include <vector>
 
 namespace vorex::network {
 
 constexpr auto close_patience = 1s;
+constexpr int most_under_way = 16;
+constexpr auto half_round = 1ms;
+constexpr std::size_t own_share = 32 << 10, most_in_common = 32 << 20;
 
 void Network::start() {
     thread = std::async(std::launch::async, [this] { run(); });
@@ -14,11 +19,34 @@ void Network::start() {
 void Network::run() {
     while (!context.stopped()) {
         try {
-            context.run();
+            go_on();
         } catch (const std::exception& fault) {
             std::fprintf(stderr, "[HTTP] A connection failed: %s\n", fault.what());  // needs no memory
         }
     }
+}
+
+/// Half of the time is for what has come up, and half for those in line.
+void Network::go_on() {
+    const auto may_go = [this] { return !line.empty() && under_way < most_under_way; };
+    if (!may_go()) {
+        context.run_one();
+        return;
+    }
+    for (auto end = Clock::now() + half_round; context.poll_one() && Clock::now() < end;) continue;
+    for (auto end = Clock::now() + half_round; may_go() && Clock::now() < end;) {
+        const auto work = std::move(line.front());
+        line.pop_front();
+        work();
+    }
+}
+
+awaitable<void> Network::turn() {
+    return asio::async_initiate<const asio::use_awaitable_t<>, void()>(
+        [this](auto handler) {
+            line_up([go_on = std::make_shared<decltype(handler)>(std::move(handler))] { std::move (*go_on)(); });
+        },
+        asio::use_awaitable);
 }
 
 void Network::stop(Clock::duration patience) {
@@ -28,11 +56,11 @@ void Network::stop(Clock::duration patience) {
 void Network::take_leave(Clock::duration patience) {
     end_by = Clock::now() + patience;
     for (auto* connection : connections) {
-        if (connection->when_stopping) connection->when_stopping();
-        if (connection->idle)
+        if (connection->when_stopping)
+            connection->when_stopping();
+        else if (connection->idle_since)
             connection->abort();
-        else
-            connection->end_after(patience);
+        connection->end_after(patience);
     }
     going_on.reset();
 }
@@ -43,6 +71,14 @@ void Network::join(Clock::time_point limit) {
     thread.get();
 }
 
+void Network::end_idle() {
+    std::vector<Connection*> idle;
+    std::ranges::copy_if(connections, std::back_inserter(idle), [](auto* one) { return one->idle_since.has_value(); });
+    const auto some = idle.begin() + std::ptrdiff_t(idle.size() + 7) / 8;
+    std::ranges::nth_element(idle, some, {}, &Connection::idle_since);
+    for (auto one = idle.begin(); one != some; ++one) (*one)->abort();
+}
+
 Connection::Connection(tcp::socket given, Network& network)
     : socket(std::move(given)), deadline(network.context), network(network) {
     network.connections.insert(this);
@@ -50,6 +86,7 @@ Connection::Connection(tcp::socket given, Network& network)
 }
 
 Connection::~Connection() {
+    hold(0);
     network.connections.erase(this);
     --network.count;
 }
@@ -70,6 +107,15 @@ void Connection::finish() {
     error_code ignored;
     socket.shutdown(tcp::socket::shutdown_send, ignored);
     end_after(close_patience);
+}
+
+bool Connection::hold(std::size_t size) {
+    const auto beyond_share = [](std::size_t size) { return size - std::min(size, own_share); };
+    const std::size_t in_common = network.in_common - beyond_share(held) + beyond_share(size);
+    if (in_common > most_in_common && in_common > network.in_common) return false;
+    network.in_common = in_common;
+    held = size;
+    return true;
 }
 
 Peer Connection::peer() const {

@@ -15,6 +15,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <chrono>
 #include <cstdio>
+#include <deque>
 #include <functional>
 #include <future>
 #include <memory>
@@ -78,8 +79,12 @@ struct Awaited {
 template <class Value>
 class Delivery {
 public:
-    Delivery(std::shared_ptr<Mailbox> mailbox, std::weak_ptr<Awaited<Value>> awaited)
-        : mailbox(std::move(mailbox)), awaited(std::move(awaited)) {}
+    /// `under_way` belongs to the thread that waits, and counts the work that is to bring it, until the value is there
+    /// or the work has ended.
+    Delivery(std::shared_ptr<Mailbox> mailbox, std::weak_ptr<Awaited<Value>> awaited, int& under_way)
+        : mailbox(std::move(mailbox)), awaited(std::move(awaited)), under_way(under_way) {
+        ++under_way;
+    }
     Delivery(const Delivery&) = delete;
     ~Delivery() {
         try {
@@ -91,15 +96,24 @@ public:
 
     void bring(std::optional<Value> value) {
         if (is_done.exchange(true)) return;
-        mailbox->post([weak = awaited, value = std::move(value)]() mutable {
+        mailbox->post([weak = awaited, value = std::move(value), less = leave(), &under_way = under_way]() mutable {
+            under_way -= less;
             if (const auto waiting = weak.lock()) waiting->value = std::move(value), waiting->arrival.cancel();
         });
     }
 
+    /// The value may still come, but then from elsewhere.
+    void work_ends() {
+        if (const int less = leave()) mailbox->post([less, &under_way = under_way] { under_way -= less; });
+    }
+
 private:
+    int leave() { return !has_left.exchange(true); }
+
     const std::shared_ptr<Mailbox> mailbox;
     const std::weak_ptr<Awaited<Value>> awaited;
-    std::atomic<bool> is_done = false;
+    int& under_way;
+    std::atomic<bool> is_done = false, has_left = false;
 };
 
 struct Connection;
@@ -113,6 +127,8 @@ struct Network {
     /// From any thread: connections take their leave, and whoever takes longer than that is cut off.
     void stop(Clock::duration patience);
     void join(Clock::time_point limit);
+    /// Those connections that have been so for longest make room for others: several, since finding them takes a while.
+    void end_idle();
     bool is_stopping() const { return end_by != Clock::time_point::max(); }
 
     /// Runs the work on the pool, with a function through which it gives its value, then or later. Comes back as soon
@@ -121,16 +137,22 @@ struct Network {
     template <class Value, class Work>
     awaitable<std::optional<Value>> delivered(Work& work) {
         const auto awaited = std::make_shared<Awaited<Value>>(context);
-        asio::post(pool, [&work, delivery = std::make_shared<Delivery<Value>>(mailbox, awaited)] {
+        asio::post(pool, [&work, delivery = std::make_shared<Delivery<Value>>(mailbox, awaited, under_way)] {
             try {
                 work([delivery](Value value) { delivery->bring(std::move(value)); });
             } catch (const std::exception& fault) {
                 std::fprintf(stderr, "[HTTP] A request failed: %s\n", fault.what());
             }
+            delivery->work_ends();
         });
         co_await awaited->arrival.async_wait(as_result);
         co_return std::move(awaited->value);
     }
+
+    /// For whatever takes long if there is much of it. It waits until all else is done that has come up, and until all
+    /// who came before have had their turn. So one connection has only one turn at a time.
+    void line_up(std::function<void()> work) { line.push_back(std::move(work)); }
+    awaitable<void> turn();
 
     const Router& router;
     const Clock::duration patience;  // with a client who sends or reads slowly
@@ -138,13 +160,18 @@ struct Network {
     std::atomic<std::size_t> count = 0;                   // of them, for any thread
     Clock::time_point end_by = Clock::time_point::max();  // set when the server stops
     std::array<char, chunk_size> scratch;                 // for what is read and used at once
+    std::string outgoing;                                 // the same for what is written
+    std::size_t in_common = 0;                            // see Connection::hold
     asio::io_context context{1};
     const std::shared_ptr<Mailbox> mailbox = std::make_shared<Mailbox>(context);
 
 private:
     void run();
+    void go_on();
     void take_leave(Clock::duration patience);
 
+    std::deque<std::function<void()>> line;
+    int under_way = 0;  // on the pool and back
     asio::executor_work_guard<asio::io_context::executor_type> going_on{context.get_executor()};
     asio::thread_pool pool{4};  // joined before the coroutines go that its work refers to
     std::future<void> thread;
@@ -161,13 +188,21 @@ struct Connection : std::enable_shared_from_this<Connection> {
     /// overtakes our last words.
     void finish();
 
+    /// Notes how much its requests and answers take up. Each connection may always have a little, so nobody keeps out
+    /// the others. What is more comes from a store that all share: false when that is used up, and then nothing
+    /// changes.
+    bool hold(std::size_t size);
+
     Peer peer() const;
 
     tcp::socket socket;
     asio::steady_timer deadline;
     Network& network;
-    bool idle = true;                     // nothing is lost if it ends now
-    std::function<void()> when_stopping;  // takes leave of the client when the server stops
+    std::optional<Clock::time_point> idle_since = Clock::now();  // nothing is lost if it ends now
+    std::function<void()> when_stopping;                         // takes leave of the client when the server stops
+
+private:
+    std::size_t held = 0;
 };
 using ConnectionPtr = std::shared_ptr<Connection>;
 

@@ -6,7 +6,7 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/http.hpp>
 #include <tuple>
-#include <vector>
+#include <utility>
 
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/network/exchange.h"
@@ -16,8 +16,6 @@ namespace vorex::network {
 namespace {
 
 namespace http = boost::beast::http;
-
-constexpr std::size_t file_piece_size = 256 << 10;
 
 std::string head_of(const Response& response, bool keep_alive) {
     const auto reason = http::obsolete_reason(http::int_to_status(unsigned(response.status)));
@@ -40,6 +38,20 @@ bool take_head(const http::request<http::string_body>& head, Request& request) {
     return take_target(request, {head.target().data(), head.target().size()});
 }
 
+/// Waits until there is memory for so much of a body, but not for ever.
+awaitable<bool> has_room(Connection& connection, std::size_t size) {
+    const auto patience = connection.network.patience;
+    const auto limit = Clock::now() + patience;
+    asio::steady_timer pause(connection.network.context);
+    while (!connection.hold(size)) {
+        if (Clock::now() > limit) co_return false;
+        connection.end_after(patience);  // which isn't the client's fault
+        pause.expires_after(50ms);
+        co_await pause.async_wait(as_result);
+    }
+    co_return true;
+}
+
 /// Gives false when the response is settled without the body.
 awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buffer,
                           http::request_parser<http::string_body>& parser, Request& request, Response& response) {
@@ -56,10 +68,18 @@ awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buf
         co_await asio::async_write(connection.socket, asio::buffer(go_on), as_result);
     }
     error_code error;
-    if (!parser.is_done()) buffer.reserve(chunk_size);  // else it is read in pieces of 512 bytes
+    const bool is_upload = limit > usual_body_limit;  // by the game's author
+    const std::size_t at_once = is_upload ? chunk_size : chunk_size / 4;
+    if (!parser.is_done()) buffer.reserve(at_once);  // else it is read in pieces of 512 bytes
     connection.end_after(connection.network.patience);
     while (!parser.is_done() && !error) {
-        if (limit > usual_body_limit) connection.end_after(connection.network.patience);  // an upload may take long
+        const std::size_t size = parser.content_length().value_or(parser.get().body().size() + at_once);
+        if (is_upload) {
+            connection.end_after(connection.network.patience);  // it may take long
+        } else if (!co_await has_room(connection, size)) {
+            response = busy_response();
+            co_return false;
+        }
         std::tie(error, std::ignore) = co_await http::async_read_some(connection.socket, buffer, parser, as_result);
     }
     if (!error) {
@@ -73,30 +93,36 @@ awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buf
     co_return false;
 }
 
-awaitable<bool> send(Connection& connection, const Request& request, const Response& response, bool keep_alive) {
-    Network& network = connection.network;
+/// While the client takes nothing, this holds no piece, and the file isn't open.
+awaitable<bool> send_file(Connection& connection, const ServedFile& file, std::uint64_t sent) {
+    while (sent < file.size()) {
+        co_await connection.network.turn();
+        Piece piece = co_await read_piece(connection.network, file, largest_piece, sent);
+        if (!piece.size) co_return false;
+        connection.end_after(connection.network.patience);
+        error_code error;
+        const auto count = connection.socket.write_some(asio::buffer(piece.text()), error);
+        sent += count;
+        if (count == piece.size) continue;
+        piece = {};  // the rest is read again
+        if (error && error != asio::error::would_block) co_return false;
+        std::tie(error) = co_await connection.socket.async_wait(tcp::socket::wait_write, as_result);
+        if (error) co_return false;
+    }
+    co_return true;
+}
+
+awaitable<bool> send(Connection& connection, const Request& request, Response& response, bool keep_alive) {
     const std::string head = head_of(response, keep_alive);
     const bool has_body = request.method != "HEAD";
-    const std::array<asio::const_buffer, 2> parts{
-        asio::buffer(head), asio::buffer(response.body.data(), has_body ? response.body.size() : 0)};
-    connection.end_after(network.patience);
+    const std::array<asio::const_buffer, 2> parts{asio::buffer(head),
+                                                  asio::buffer(has_body ? sent_text(response) : std::string_view())};
+    connection.end_after(connection.network.patience);
     auto [error, count] = co_await asio::async_write(connection.socket, parts, as_result);
     if (error) co_return false;
     if (!response.file || !has_body) co_return true;
-
-    const OpenFile& file = *response.file;
-    std::vector<char> piece(std::min<std::uint64_t>(file.size, file_piece_size));
-    for (std::uint64_t sent = 0; sent < file.size;) {
-        const auto read = co_await read_piece(network, file, piece, sent);
-        const std::size_t got = std::min<std::uint64_t>(read, file.size - sent);
-        if (!got) co_return false;
-        connection.end_after(network.patience);
-        auto [failed, written] =
-            co_await asio::async_write(connection.socket, asio::buffer(piece.data(), got), as_result);
-        if (failed) co_return false;
-        sent += got;
-    }
-    co_return true;
+    const std::size_t sent = std::exchange(response.body, {}).size();
+    co_return co_await send_file(connection, *response.file, sent);
 }
 
 /// Reads on until the client has seen the answer and closes, or the time is over.
@@ -121,9 +147,9 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
         parser.header_limit(largest_head);
         parser.body_limit(boost::none);  // checked below, once the route is known
         connection->end_after(network.patience);
-        connection->idle = true;
+        connection->idle_since = Clock::now();
         auto [error, size] = co_await http::async_read_header(socket, buffer, parser, as_result);
-        connection->idle = false;
+        connection->idle_since.reset();
 
         Request request{.peer = peer};
         Response response;
@@ -140,12 +166,13 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
             more = parser.get().keep_alive();
             if (co_await read_body(*connection, buffer, parser, request, response)) {
                 connection->deadline.cancel();
+                co_await network.turn();
                 response = co_await answer(network, request);
             } else {
                 more = more && parser.is_done();
             }
         }
-        if (refuse_download(*connection, response)) more = false;
+        connection->hold(0);
         if (response.upgrade) {
             std::string rest(static_cast<const char*>(buffer.data().data()), buffer.size());
             co_return web_sockets.open(socket, std::move(response.upgrade), std::move(rest));

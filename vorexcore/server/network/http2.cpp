@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <boost/asio/write.hpp>
 #include <cstring>
+#include <deque>
 #include <map>
 #include <span>
 #include <string>
@@ -20,30 +21,33 @@ namespace vorex::network {
 namespace {
 
 constexpr std::size_t most_requests = 100;
-// What is read of a file ahead of its sending, and of all files of a connection.
-constexpr std::size_t largest_piece = 65536, most_in_pieces = 256 << 10;
-// For the bodies of all requests of a connection. Beyond it, a request may only have a small one.
-constexpr std::size_t most_in_bodies = 16 << 20, small_body = 65536;
+constexpr int most_in_a_turn = 4;
+// What is read of a file ahead of its sending: in one piece, in one where memory is short, and of all files.
+constexpr std::size_t usual_piece = 128 << 10, small_piece = 16 << 10, most_in_pieces = 512 << 10;
 constexpr int stream_window = 256 << 10, connection_window = 1 << 20;
+// Others mustn't wait for long until all that a client has sent is read.
+constexpr std::size_t most_at_once = 4096;
 // Each frame costs the client one, and whatever serves a request earns some back: so floods of every kind end soon.
 // What is sent earns enough for a proxy that confirms each packet, on the stream and on the connection.
 constexpr int largest_credit = 1000, earned_by_answer = 10, earned_by_data = 2, bytes_for_one = 512;
 
 /// A request and its answer. A handler may keep the request for longer than its stream is there.
 struct Exchange {
-    enum class Stage : std::uint8_t { head, body, handler, answer };
+    enum class Stage : std::uint8_t { head, body, line, handler, answer };
 
     const std::int32_t stream;
     Request request;
     Response response = {};
     Stage stage = Stage::head;
-    Clock::time_point end_by;  // of the stage
+    Clock::time_point end_by;  // of the stage, where that is the client's
     bool is_open = true;
-    std::size_t head_size = 0, body_limit = 0, in_bodies = 0;
+    std::size_t head_size = 0, body_limit = 0;
+    std::size_t held = 0;  // in memory, by all of this
 
     std::uint64_t left = 0;  // of the answer's body,
     std::string_view ready;  // and of that what is at hand
-    std::string piece;       // of a file
+    Piece piece;             // of a file
+    std::size_t ahead = 0;   // of that file, on its way from the disk or at hand
 };
 using ExchangePtr = std::shared_ptr<Exchange>;
 using Stage = Exchange::Stage;
@@ -70,16 +74,25 @@ private:
 
     void take_in(std::string_view bytes);
     void head_ends(Exchange& exchange, bool is_whole);
-    void forget_body(Exchange& exchange) { in_bodies -= std::exchange(exchange.in_bodies, 0); }
     void earn(int frames) { credit = std::min(credit + frames, largest_credit); }
+    void handle_next();
+    awaitable<void> handle(ExchangePtr exchange);
     void respond(Exchange& exchange, Response response);
     int reset(const Exchange& exchange, std::uint32_t error);
-    awaitable<void> handle(ExchangePtr exchange);
+    void read_ahead();
     awaitable<void> read_on(ExchangePtr exchange);
 
-    void write();
-    void written(error_code error);
+    bool hold(Exchange& exchange, std::size_t size);
+    Exchange* slowest_but(const Exchange& exchange);
+    void forget_text(Exchange& exchange);
+
+    void line_up();
+    void take_turn();
+    bool send(std::string_view bytes);
+    void send_rest();
+    void run_afterwards();
     void finish();
+    void abort();
     void look_at_clock();
     void spawn(awaitable<void> work);
     Clock::time_point in_time() const { return Clock::now() + network.patience; }
@@ -89,15 +102,18 @@ private:
     const Peer peer;
     nghttp2_session* session = nullptr;
     std::map<std::int32_t, ExchangePtr> exchanges;
-    std::size_t in_bodies = 0, in_handlers = 0;
+    std::deque<ExchangePtr> line;       // of requests that wait for the pool
+    std::deque<ExchangePtr> downloads;  // that wait for their next piece
+    std::size_t held = 0, in_handlers = 0, in_pieces = 0;
     int credit = largest_credit;
 
     std::array<char, 1024> start;  // of what comes next: an idle connection needs no more
-    std::string out;
-    bool writing = false, finished = false;
+    std::string unsent;            // what the client hasn't taken. Meanwhile nothing is read from it or done for it.
+    asio::steady_timer taken;      // cancelled when it has
+    bool is_in_line = false, finished = false;
     std::vector<std::function<void()>> afterwards;  // of responses that are about to be written
     asio::steady_timer clock;
-    Clock::time_point written_by = Clock::time_point::max(), idle_until;
+    Clock::time_point taken_by = Clock::time_point::max();
 };
 
 std::string_view text_of(const std::uint8_t* bytes, std::size_t size) {
@@ -121,8 +137,8 @@ Http2::Http2(ConnectionPtr given)
     : connection(std::move(given)),
       network(connection->network),
       peer(connection->peer()),
-      clock(network.context),
-      idle_until(in_time()) {
+      taken(network.context, Clock::time_point::max()),
+      clock(network.context) {
     nghttp2_session_callbacks* calls = nullptr;
     if (nghttp2_session_callbacks_new(&calls)) throw std::bad_alloc();
     nghttp2_session_callbacks_set_on_begin_frame_callback(
@@ -184,27 +200,28 @@ Http2::Http2(ConnectionPtr given)
 awaitable<void> Http2::talk(std::string_view first) {
     auto& socket = connection->socket;
     error_code error;
-    socket.non_blocking(true, error);
     socket.set_option(tcp::no_delay(true), error);  // a small answer mustn't wait until the one before is confirmed
     connection->deadline.cancel();
-    connection->idle = false;
     connection->when_stopping = [weak = weak_from_this()] {
         const auto self = weak.lock();
         if (!self) return;
         // The client learns which requests have come too late. The others are answered.
         const auto last = nghttp2_session_get_last_proc_stream_id(self->session);
         nghttp2_submit_goaway(self->session, NGHTTP2_FLAG_NONE, last, NGHTTP2_NO_ERROR, nullptr, 0);
-        self->write();
+        self->line_up();
     };
     if (network.is_stopping()) connection->when_stopping();
     look_at_clock();
+    co_await network.turn();
     take_in(first);
     while (!error) {
+        while (!unsent.empty()) co_await taken.async_wait(as_result);
         std::size_t size = 0;
         std::tie(error, size) = co_await socket.async_read_some(asio::buffer(start), as_result);
+        co_await network.turn();
         take_in({start.data(), size});
         if (size < start.size()) continue;
-        size = socket.read_some(asio::buffer(network.scratch), error);
+        size = socket.read_some(asio::buffer(network.scratch, most_at_once), error);
         take_in({network.scratch.data(), size});
         if (error == asio::error::would_block) error = {};
     }
@@ -219,8 +236,8 @@ void Http2::end() {
         exchange->is_open = false;
         if (exchange->response.afterwards) afterwards.push_back(std::move(exchange->response.afterwards));
     }
-    exchanges.clear();
-    for (const auto& work : std::exchange(afterwards, {})) work();
+    exchanges.clear(), line.clear(), downloads.clear();
+    run_afterwards();
 }
 
 // Reading
@@ -228,8 +245,8 @@ void Http2::end() {
 void Http2::take_in(std::string_view bytes) {
     if (finished || bytes.empty()) return;
     const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
-    if (nghttp2_session_mem_recv(session, data, bytes.size()) < 0) return connection->abort();
-    write();
+    if (nghttp2_session_mem_recv(session, data, bytes.size()) < 0) return abort();
+    line_up();
 }
 
 int Http2::frame_begins() {
@@ -240,6 +257,7 @@ int Http2::frame_begins() {
 int Http2::request_begins(const nghttp2_frame& frame) {
     if (frame.headers.cat != NGHTTP2_HCAT_REQUEST) return 0;
     const auto id = frame.hd.stream_id;
+    connection->idle_since.reset();
     exchanges[id] = std::make_shared<Exchange>(Exchange{.stream = id, .request = {.peer = peer}, .end_by = in_time()});
     return 0;
 }
@@ -253,6 +271,9 @@ int Http2::take_header(const nghttp2_frame& frame, std::string_view name, std::s
     // A few bytes can stand for megabytes of headers.
     if (size > 4 * largest_head) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     if (size > largest_head) return 0;
+    constexpr std::size_t place = 2 * sizeof(Headers::value_type);  // in a list that grows
+    if (!hold(*found->second, found->second->held + name.size() + value.size() + place))
+        return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
 
     if (name == ":method") {
         request.method = value;
@@ -276,17 +297,15 @@ int Http2::take_data(std::int32_t stream, std::string_view bytes) {
     if (found == exchanges.end() || found->second->stage != Stage::body) return 0;
     nghttp2_session_consume_stream(session, stream, bytes.size());
     Exchange& exchange = *found->second;
-    const std::size_t size = exchange.in_bodies + bytes.size();
-    if (size > exchange.body_limit) {
+    std::string& body = exchange.request.body;
+    const bool is_upload = exchange.body_limit > usual_body_limit;  // by the game's author
+    if (is_upload) exchange.end_by = in_time();                     // it may take long
+    if (body.size() + bytes.size() > exchange.body_limit)
         respond(exchange, text_response(413, body_too_long));
-    } else if (size > small_body && in_bodies - exchange.in_bodies > most_in_bodies) {
-        respond(exchange, {.status = 503, .headers = {{"retry-after", "1"}}});
-    } else {
-        exchange.request.body += bytes;
-        exchange.in_bodies = size;
-        in_bodies += bytes.size();
-        if (exchange.body_limit > usual_body_limit) exchange.end_by = in_time();  // an upload may take long
-    }
+    else if (!is_upload && !hold(exchange, exchange.held + bytes.size()))
+        respond(exchange, busy_response());
+    else
+        body += bytes;
     return 0;
 }
 
@@ -298,11 +317,10 @@ int Http2::frame_ends(const nghttp2_frame& frame) {
     if (exchange->stage == Stage::head) head_ends(*exchange, is_whole);
     if (!is_whole || exchange->stage != Stage::body) return 0;
     // Those whose streams were reset may still be handled.
-    if (in_handlers >= most_requests) return reset(*exchange, NGHTTP2_REFUSED_STREAM);
-    ++in_handlers;
-    exchange->stage = Stage::handler;
+    if (line.size() + in_handlers >= most_requests) return reset(*exchange, NGHTTP2_REFUSED_STREAM);
+    exchange->stage = Stage::line;
     exchange->end_by = Clock::time_point::max();
-    spawn(handle(exchange));
+    line.push_back(exchange);
     return 0;
 }
 
@@ -322,20 +340,38 @@ void Http2::head_ends(Exchange& exchange, bool is_whole) {
 
 // Answering
 
+void Http2::handle_next() {
+    for (int i = 0; i < most_in_a_turn && !line.empty(); ++i) {
+        const ExchangePtr exchange = std::move(line.front());
+        line.pop_front();
+        exchange->stage = Stage::handler;
+        ++in_handlers;
+        spawn(handle(exchange));
+    }
+}
+
 awaitable<void> Http2::handle(ExchangePtr exchange) {
-    Response response = co_await answer(network, exchange->request);
+    const bool can_take_body = nghttp2_session_get_stream_remote_window_size(session, exchange->stream) > 0;
+    Response response = co_await answer(network, exchange->request, can_take_body);
     --in_handlers;
     respond(*exchange, std::move(response));
-    write();
+    line_up();
 }
 
 void Http2::respond(Exchange& exchange, Response response) {
-    forget_body(exchange);
+    exchange.request = {.method = std::move(exchange.request.method)};
     if (!exchange.is_open || finished) {
+        hold(exchange, 0);
         if (response.afterwards) response.afterwards();
         return;
     }
-    refuse_download(*connection, response);
+    std::size_t size = response.body.size();
+    for (const auto& [name, value] : response.headers) size += name.size() + value.size();
+    if (!hold(exchange, size)) {
+        hold(exchange, 0);
+        if (response.afterwards) afterwards.push_back(std::move(response.afterwards));
+        response = busy_response();
+    }
     complete(network, response);
     const std::string status = std::to_string(response.status);
     std::vector head{header(":status", status)};
@@ -345,7 +381,7 @@ void Http2::respond(Exchange& exchange, Response response) {
     exchange.end_by = in_time();
     exchange.response = std::move(response);
     if (exchange.request.method != "HEAD") exchange.left = size_of_body(exchange.response);
-    exchange.ready = exchange.response.body;
+    exchange.ready = sent_text(exchange.response);
     const nghttp2_data_provider body{
         {},
         [](nghttp2_session*, std::int32_t stream, std::uint8_t* to, std::size_t size, std::uint32_t* flags,
@@ -359,32 +395,55 @@ ssize_t Http2::give_data(std::int32_t stream, std::span<std::uint8_t> to, std::u
     const ExchangePtr& exchange = exchanges.at(stream);
     std::string_view& ready = exchange->ready;
     if (ready.empty()) {
-        spawn(read_on(exchange));
+        forget_text(*exchange);
+        downloads.push_back(exchange);
         return NGHTTP2_ERR_DEFERRED;
     }
     const auto size = std::min(to.size(), ready.size());
     std::memcpy(to.data(), ready.data(), size);
     ready.remove_prefix(size);
+    const auto read_ahead = std::min(size, exchange->ahead);
+    exchange->ahead -= read_ahead, in_pieces -= read_ahead;
     exchange->left -= size;
     if (!exchange->left) flags |= NGHTTP2_DATA_FLAG_EOF;
     earn(earned_by_data + int(size) / bytes_for_one);
     return ssize_t(size);
 }
 
-/// Has the next piece of a file sent.
+/// Has further pieces of files read, but nothing that couldn't be sent at once: so nobody who takes nothing holds any.
+void Http2::read_ahead() {
+    while (!downloads.empty()) {
+        const ExchangePtr exchange = downloads.front();
+        if (exchange->is_open) {
+            const auto window = std::size_t(std::max(nghttp2_session_get_remote_window_size(session), 0));
+            const auto own_window = nghttp2_session_get_stream_remote_window_size(session, exchange->stream);
+            const std::size_t most = std::min(window, most_in_pieces);
+            if (in_pieces >= most) return;
+            std::size_t size = std::min<std::uint64_t>(
+                {exchange->left, usual_piece, most - in_pieces, std::size_t(std::max(own_window, 1))});
+            if (!hold(*exchange, size) && !hold(*exchange, size = std::min(size, small_piece))) return;
+            exchange->ahead = size;
+            in_pieces += size;
+            spawn(read_on(exchange));
+        }
+        downloads.pop_front();
+    }
+}
+
 awaitable<void> Http2::read_on(ExchangePtr exchange) {
-    const OpenFile& file = *exchange->response.file;
-    exchange->piece.resize(
-        std::min<std::uint64_t>({exchange->left, largest_piece, most_in_pieces / (exchanges.size() + 1)}));
-    const auto got = co_await read_piece(network, file, exchange->piece, file.size - exchange->left);
+    const auto file = exchange->response.file;
+    const std::uint64_t from = file->size() - exchange->left;
+    Piece piece = co_await read_piece(network, *file, exchange->ahead, from);
     if (!exchange->is_open || finished) co_return;
-    exchange->ready = std::string_view(exchange->piece).substr(0, got);
+    const bool is_whole = piece.size == exchange->ahead;
+    exchange->piece = std::move(piece);
+    exchange->ready = exchange->piece.text();
     exchange->end_by = in_time();
-    if (got)
+    if (is_whole)
         nghttp2_session_resume_data(session, exchange->stream);
     else
         reset(*exchange, NGHTTP2_INTERNAL_ERROR);
-    write();
+    line_up();
 }
 
 int Http2::stream_ends(std::int32_t stream, bool is_answered) {
@@ -393,42 +452,113 @@ int Http2::stream_ends(std::int32_t stream, bool is_answered) {
     const ExchangePtr exchange = std::move(found->second);
     exchanges.erase(found);
     exchange->is_open = false;
-    if (exchange->stage != Stage::handler) forget_body(*exchange);
+    if (exchange->stage == Stage::line) std::erase(line, exchange);
+    if (exchange->stage != Stage::handler) hold(*exchange, 0);
+    in_pieces -= std::exchange(exchange->ahead, 0);
     if (exchange->stage == Stage::answer && is_answered) earn(earned_by_answer);
     if (exchange->response.afterwards) afterwards.push_back(std::move(exchange->response.afterwards));
-    if (exchanges.empty()) idle_until = in_time();
+    if (exchanges.empty()) connection->idle_since = Clock::now();
     return 0;
+}
+
+// Memory
+
+/// Notes how much of it an exchange takes up. Where there isn't enough, those give way whose clients have kept us
+/// waiting for longest: behind a proxy these are strangers to each other. False if nobody can.
+bool Http2::hold(Exchange& exchange, std::size_t size) {
+    while (!connection->hold(held - exchange.held + size)) {
+        Exchange* slowest = slowest_but(exchange);
+        if (!slowest) return false;
+        if (slowest->stage == Stage::body) {
+            respond(*slowest, busy_response());
+            continue;
+        }
+        if (!slowest->response.file) reset(*slowest, NGHTTP2_CANCEL);  // else it is read again
+        forget_text(*slowest);
+    }
+    held += size - exchange.held;
+    exchange.held = size;
+    return true;
+}
+
+void Http2::forget_text(Exchange& exchange) {
+    std::string().swap(exchange.response.body);
+    exchange.piece = {};
+    exchange.ready = {};
+    in_pieces -= std::exchange(exchange.ahead, 0);
+    hold(exchange, 0);
+}
+
+Exchange* Http2::slowest_but(const Exchange& exchange) {
+    Exchange* slowest = nullptr;
+    for (const auto& [stream, other] : exchanges) {
+        const bool can_go = other->held && (other->stage == Stage::body || !other->ready.empty());
+        if (can_go && other.get() != &exchange && (!slowest || other->end_by < slowest->end_by)) slowest = other.get();
+    }
+    return slowest;
 }
 
 // Writing
 
-/// Sends what there is; what comes up meanwhile follows together. Not for the library's calls.
-void Http2::write() try {
-    if (writing || finished) return;
-    for (const auto& work : std::exchange(afterwards, {})) work();
-    while (out.size() < chunk_size) {
-        const std::uint8_t* bytes = nullptr;
-        const auto size = nghttp2_session_mem_send(session, &bytes);
-        if (size < 0) return connection->abort();
-        if (size == 0) break;
-        out.append(text_of(bytes, std::size_t(size)));
-    }
-    if (out.empty()) {
-        if (!nghttp2_session_want_read(session) && !nghttp2_session_want_write(session)) finish();
-        return;
-    }
-    writing = true;
-    written_by = in_time();
-    asio::async_write(connection->socket, asio::buffer(out),
-                      [self = shared_from_this()](error_code error, std::size_t) { self->written(error); });
-} catch (const std::exception&) { connection->abort(); }
+/// For whatever there is to do until then.
+void Http2::line_up() {
+    if (is_in_line || finished || !unsent.empty()) return;
+    is_in_line = true;
+    network.line_up([self = shared_from_this()] { self->take_turn(); });
+}
 
-void Http2::written(error_code error) {
-    writing = false;
-    written_by = Clock::time_point::max();
-    std::string().swap(out);  // an idle connection holds no buffer
-    if (error) return connection->abort();
-    write();
+/// Does only so much that others needn't wait for long.
+void Http2::take_turn() try {
+    is_in_line = false;
+    if (finished) return;
+    handle_next();
+    std::string& bytes = network.outgoing;
+    bytes.clear();
+    while (bytes.size() < chunk_size) {
+        const std::uint8_t* more = nullptr;
+        const auto size = nghttp2_session_mem_send(session, &more);
+        if (size < 0) return abort();
+        if (size == 0) break;
+        bytes.append(text_of(more, std::size_t(size)));
+    }
+    read_ahead();
+    if (!bytes.empty() && !send(bytes)) return;
+    run_afterwards();
+    if (!line.empty() || nghttp2_session_want_write(session))
+        line_up();
+    else if (!nghttp2_session_want_read(session))
+        finish();
+} catch (const std::exception&) { abort(); }
+
+/// False when the client hasn't taken all of it, or has gone.
+bool Http2::send(std::string_view bytes) {
+    error_code error;
+    const std::size_t sent = connection->socket.write_some(asio::buffer(bytes), error);
+    if (error && error != asio::error::would_block) return abort(), false;
+    if (sent == bytes.size()) return true;
+    if (sent || unsent.empty()) taken_by = in_time();
+    unsent = std::string(bytes.substr(sent));
+    connection->socket.async_wait(tcp::socket::wait_write,
+                                  [self = shared_from_this()](error_code) { self->send_rest(); });
+    return false;
+}
+
+void Http2::send_rest() {
+    if (!send(unsent)) return;
+    std::string().swap(unsent);
+    taken_by = Clock::time_point::max();
+    taken.cancel();
+    line_up();
+}
+
+void Http2::run_afterwards() {
+    for (const auto& work : std::exchange(afterwards, {})) work();
+}
+
+void Http2::abort() {
+    std::string().swap(unsent);
+    taken.cancel();
+    connection->abort();
 }
 
 void Http2::finish() {
@@ -446,12 +576,13 @@ void Http2::look_at_clock() {
         if (end > now) next = std::min(next, end);
         return end <= now;
     };
-    if (has_passed(written_by)) return connection->abort();
-    if (exchanges.empty() && has_passed(idle_until)) nghttp2_session_terminate_session(session, NGHTTP2_NO_ERROR);
+    if (has_passed(taken_by)) return abort();
+    if (connection->idle_since && has_passed(*connection->idle_since + network.patience))
+        nghttp2_session_terminate_session(session, NGHTTP2_NO_ERROR);
     for (const auto& [stream, exchange] : exchanges) {
         if (!has_passed(exchange->end_by)) continue;
         // No other frame may come between those of a head, so that holds up all requests.
-        if (exchange->stage == Stage::head) return connection->abort();
+        if (exchange->stage == Stage::head) return abort();
         // If it has the whole answer, it has only not ended what it sends.
         const bool is_answered = exchange->stage == Stage::answer && !exchange->left;
         reset(*exchange, is_answered ? NGHTTP2_NO_ERROR : NGHTTP2_CANCEL);
@@ -460,13 +591,13 @@ void Http2::look_at_clock() {
     clock.async_wait([weak = weak_from_this()](error_code failure) {
         if (const auto self = weak.lock(); self && !failure) self->look_at_clock();
     });
-    write();
+    line_up();
 }
 
 /// Work that throws takes the connection along.
 void Http2::spawn(awaitable<void> work) {
     asio::co_spawn(network.context, std::move(work), [self = shared_from_this()](const std::exception_ptr& fault) {
-        if (fault) self->connection->abort();
+        if (fault) self->abort();
     });
 }
 

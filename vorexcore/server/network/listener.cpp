@@ -11,6 +11,7 @@ namespace vorex {
 using namespace network;
 
 constexpr std::size_t first_read = 2048;  // most requests are smaller
+constexpr int most_let_in = 64;
 
 struct Listener::Impl {
     Network players, strangers;
@@ -37,14 +38,27 @@ struct Listener::Impl {
     awaitable<void> accept() {
         asio::steady_timer pause(strangers.context);
         while (acceptor.is_open()) {
-            if (has_descriptors(acceptor.native_handle(), spared_by_connections)) {
-                auto [error, socket] = co_await acceptor.async_accept(as_result);
-                if (!error && acceptor.is_open() && welcome(std::move(socket))) continue;
-            }
-            if (!acceptor.is_open()) break;
-            pause.expires_after(50ms);  // others must end first
+            co_await acceptor.async_wait(tcp::acceptor::wait_read, as_result);
+            if (let_in()) continue;
+            pause.expires_after(10ms);  // others must end first
             co_await pause.async_wait(as_result);
         }
+    }
+
+    /// Several at a time, so that nobody waits for long behind a crowd. False when there is no room for more.
+    bool let_in() {
+        for (int count = 0; count < most_let_in; ++count) {
+            if (players.count + strangers.count >= most_connections()) return strangers.end_idle(), false;
+            error_code error;
+            tcp::socket socket(strangers.context);
+            acceptor.accept(socket, error);
+            if (error == asio::error::would_block || error == asio::error::connection_aborted) break;
+            if (error) return false;
+            const bool is_crowded = count > most_let_in / 4;
+            if (is_crowded && has_left(socket)) continue;  // while others wait, that needs no answer
+            if (!welcome(std::move(socket))) return false;
+        }
+        return true;
     }
 
     bool welcome(tcp::socket socket) try {
@@ -56,6 +70,8 @@ struct Listener::Impl {
     awaitable<void> serve(ConnectionPtr connection) {
         boost::beast::flat_buffer buffer(chunk_size);
         std::string_view start;
+        error_code ignored;
+        connection->socket.non_blocking(true, ignored);
         connection->end_after(strangers.patience);
         do {
             auto [error, size] = co_await connection->socket.async_read_some(buffer.prepare(first_read), as_result);

@@ -2,9 +2,9 @@
 
 #include <fmt/core.h>
 #include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/resource.h>
 
-#include <fcntl.h>
-#include <unistd.h>
 #include <algorithm>
 #include <charconv>
 
@@ -19,14 +19,14 @@ void raise_descriptor_limit() {
     ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-bool has_descriptors(int any_open, rlim_t wanted) {
+std::size_t most_connections() {
     rlimit limit;
-    if (::getrlimit(RLIMIT_NOFILE, &limit)) return true;
-    // The system hands out the lowest, so that one tells how many are taken.
-    const int lowest = ::fcntl(any_open, F_DUPFD_CLOEXEC, 0);
-    if (lowest < 0) return false;
-    ::close(lowest);
-    return rlim_t(lowest) + std::min(wanted, limit.rlim_cur / 2) < limit.rlim_cur;
+    return ::getrlimit(RLIMIT_NOFILE, &limit) ? 0 : limit.rlim_cur / 4 * 3;
+}
+
+bool has_left(tcp::socket& socket) {
+    pollfd state{.fd = socket.native_handle(), .events = POLLRDHUP, .revents = 0};
+    return ::poll(&state, 1, 0) > 0;
 }
 
 static void set_option(tcp::socket& socket, int level, int name, int value) {
@@ -64,6 +64,7 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {
         if (!error) acceptor.set_option(boost::asio::socket_base::reuse_address(true), error);
         if (!error) acceptor.bind(endpoint, error);
         if (!error) acceptor.listen(4096, error);
+        if (!error) acceptor.non_blocking(true, error);
         if (!error) return {};
         fault = fmt::format("{}: {}", address, error.message());
     }

@@ -278,7 +278,7 @@ void WebSockets::open(tcp::socket& from, std::shared_ptr<Upgrade> upgrade, std::
 }
 
 void WebSockets::begin(ConnectionPtr connection, std::shared_ptr<Upgrade> upgrade, std::string rest) {
-    connection->idle = false;
+    connection->idle_since.reset();
     const auto socket = std::make_shared<WebSocket>(std::move(connection), upgrade->traffic);
     auto wake = [senders = senders, weak = std::weak_ptr(socket)] { senders->add(weak); };
     asio::co_spawn(network.context, socket->talk(std::move(upgrade), std::move(wake), std::move(rest)),

@@ -1,6 +1,8 @@
 #include "vorexcore/server/pages/page.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 #include <stdexcept>
 #include <vector>
 
@@ -23,18 +25,34 @@ static std::string filled(std::string_view text, const std::vector<PageSlot>& sl
     return page += text;
 }
 
-Response html_page_response(std::string_view base_path, const Page& page, std::initializer_list<PageSlot> slots) {
+/// All that a page shows tells who gets the same, so they share one text, which is made once.
+static std::shared_ptr<const std::string> shared_page(std::string_view base_path, const Page& page,
+                                                      std::initializer_list<PageSlot> slots) {
+    static std::mutex mutex;
+    static std::map<std::vector<std::string>, std::shared_ptr<const std::string>> made;
+    constexpr std::size_t most = 64;  // a game can be renamed again and again
+    std::vector<std::string> shown{std::string(page.body), std::string(base_path), std::string(page.title)};
+    for (const auto& slot : slots) shown.emplace_back(slot.value);
+
+    const std::lock_guard lock(mutex);
+    if (made.size() > most) made.clear();
+    auto& text = made[shown];
+    if (text) return text;
     const std::string base = html_escape(base_path);
     std::vector<PageSlot> own(slots);
     own.push_back({"BASE", base});
+    return text = std::make_shared<const std::string>(filled(page_frame_html, {{"BASE", base},
+                                                                               {"TITLE", html_escape(page.title)},
+                                                                               {"STYLE", page_style_css},
+                                                                               {"BODY", filled(page.body, own)},
+                                                                               {"COMMON", page_common_js},
+                                                                               {"SCRIPT", page.script}}));
+}
+
+Response html_page_response(std::string_view base_path, const Page& page, std::initializer_list<PageSlot> slots) {
     return {.type = "text/html; charset=utf-8",
-            .body = filled(page_frame_html, {{"BASE", base},
-                                             {"TITLE", html_escape(page.title)},
-                                             {"STYLE", page_style_css},
-                                             {"BODY", filled(page.body, own)},
-                                             {"COMMON", page_common_js},
-                                             {"SCRIPT", page.script}}),
-            .headers = {{"cache-control", "no-store"}}};  // what it shows depends on who asks, and when
+            .headers = {{"cache-control", "no-store"}},  // what it shows depends on who asks, and when
+            .page = shared_page(base_path, page, slots)};
 }
 
 std::string html_escape(std::string_view text) {
