@@ -42,6 +42,36 @@ CALL EVENT Ping() AS "ping"
     EXPECT_THAT(get("/api/users"), EndsWith(R"({"users":[]})"));
 }
 
+TEST(Postgres, mayRestartWhileTheHostSavesAndLoads) {
+    TestPostgres database;
+    RunningServer server(R"(
+VOREXNET
+  HOST DATA
+    round AS INTEGER
+  END HOST DATA
+END VOREXNET
+round = 0
+SUB Round()
+  EVENT CLIENT ME.SLOT "Say" ("" + HOST.round)
+END SUB
+CALL EVENT Round() AS "round"
+DO WHILE ME.ISHOST
+  round = round + 1
+  SAVETEXT "round", round
+  HOST.round = VAL(LOADTEXT("round"))
+LOOP
+)" + stay,
+                         {"--db-backend", "postgres", "--db-url", database.address()});
+    Player ann(server, "Ann");
+    const auto round = [&] { return ann.signal_own("round"), std::stoi(ann.hear()); };
+    for (int restart = 0; restart < 5; ++restart) {
+        for (const int before = round(); round() == before;) {}
+        database.stop(), database.start();
+    }
+    for (const int before = round(); round() == before;) {}
+    EXPECT_THAT(server.log(), Not(HasSubstr("[Host]")));
+}
+
 TEST(Postgres, isNamedBeforeAMissingGameWhenItIsMisspelled) {
     Process server("vorexnet-server", {"--db-backend", "Postgress"});
     EXPECT_EQ(server.status(), 1);

@@ -15,7 +15,7 @@ const IapProduct hat{.id = "hat", .stripePriceId = "price_1"};
 TEST(MockBackend, NumbersItsTransactionsAndHasNoPage) {
     const auto mock = make_mock_backend();
     for (const std::string number : {"1", "2"}) {
-        const auto start = mock->start_purchase(hat, {});
+        const auto start = mock->start_purchase("ann", hat, {});
         EXPECT_THAT(start->transaction_id, MatchesRegex("mock_" + number + "_[0-9a-f]{8}"));
         EXPECT_EQ(start->checkout_url, std::nullopt);
         EXPECT_EQ(start->open_for, 500ms);
@@ -32,7 +32,7 @@ TEST(StripeBackend, NeedsItsKeysAndAnAddressToReturnTo) {
 TEST(StripeBackend, GivesUpOnSilence) {
     const CannedServer silent({});
     const auto stripe = make_stripe_backend({"key", "secret", "http://game.test", silent.url, 50ms});
-    EXPECT_THAT((*stripe)->start_purchase(hat, {}).error(), StartsWith("Stripe checkout.sessions.create failed: "));
+    EXPECT_THAT((*stripe)->start_purchase("ann", hat, {}).error(), StartsWith("Stripe checkout.sessions.create failed: "));
 }
 
 }  // namespace

@@ -27,7 +27,8 @@ using namespace std::chrono_literals;
 /// Its sessions are cs_1, cs_2 and so on.
 struct AlwaysOpens : IapBackend {
     std::string_view name() const override { return "stripe"; }
-    Result<PurchaseStart> start_purchase(const IapProduct&, const std::stop_token&) override {
+    std::string_view address() const override { return "https://game.test/pong"; }
+    Result<PurchaseStart> start_purchase(const std::string&, const IapProduct&, const std::stop_token&) override {
         const int number = ++count;
         return PurchaseStart{fmt::format("txn_{}", number), "page", fmt::format("cs_{}", number), 1h};
     }
@@ -195,6 +196,30 @@ TEST_P(Selling, ASecondPaymentIsAcceptedAndItsRefundLeavesTheFirst) {
     EXPECT_EQ(deliver("evt_2", "charge.refunded", full_refund), "200");
     EXPECT_THAT(game.drain(), IsEmpty());
     EXPECT_EQ(purchases(), 1u);
+}
+
+// After a restore of the database. Other shops on the same account pay nothing into this one's.
+TEST_P(Selling, APaymentThatTheDatabaseHasForgottenIsLoggedWithItsBuyer) {
+    open_shop();
+    int count = 0;
+    const auto paid = [&](const std::string& transaction, const std::string& more) {
+        deliver("evt_" + std::to_string(++count), completed,
+                R"({"id": "cs_9", "payment_intent": "pi_)" + transaction + R"(", "client_reference_id": ")" +
+                    transaction + "\"" + more + "}");
+        return log;
+    };
+    const std::string mine = R"(, "metadata": {"shop": "https://game.test/pong", "user": "ann", "product": "hat"})";
+    EXPECT_THAT(paid("1", mine), HasSubstr("CRITICAL: user=ann has paid for product=hat with pi=pi_1, and the database "
+                                           "knows nothing of it (txn=1)"));
+
+    ASSERT_TRUE(store->record_purchase("ann", "hat", ProductKind::NonConsumable, "2", "pi_2"));
+    const std::string known = paid("2", mine);
+    deliver("refund", "charge.refunded", R"({"payment_intent": "pi_2", "amount": 5, "amount_refunded": 5})");
+    const std::string refunded = paid("2", mine);
+    const std::string others = R"(, "metadata": {"shop": "https://game.test/golf", "user": "ann", "product": "hat"})";
+    for (const auto& line : {known, refunded, paid("3", others), paid("4", "")})
+        EXPECT_THAT(line, StartsWith("[IAP/webhook] no pending session for stripe id cs_9"));
+    EXPECT_EQ(purchases(), 0u);
 }
 
 TEST_P(Selling, OtherEventsAreOnlyLogged) {

@@ -1,6 +1,8 @@
 // What only a store at the other end of a connection has to get right.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "both_databases.h"
 
 using namespace vorex;
@@ -67,11 +69,37 @@ TEST_F(Postgres, ConnectsAnewButNeverWithinATransaction) {
     }));
     for (const auto key : {"first half", "inner", "second half"}) EXPECT_FALSE(*store->setting_get(key)) << key;
 
+    EXPECT_FALSE(store->together([&]() -> Result<> { return database.stop(), database.start(), Failure{"no"}; }));
+    EXPECT_TRUE(store->setting_set("after a failure", ""));
+
+    // What the database has undone is done again.
+    int runs = 0;
+    EXPECT_TRUE(store->together([&] {
+        const auto set = store->setting_set("in the middle", "");
+        if (++runs == 1) database.stop(), database.start();
+        return set;
+    }));
+    EXPECT_TRUE(*store->setting_get("in the middle"));
+    EXPECT_EQ(runs, 2);
+
     database.stop();
     EXPECT_THAT(store->list_users().error(), StartsWith("query list_users: "));
     EXPECT_THAT(store->save_file({""}, "a", "").error(), StartsWith("player_save: empty player_id"));
     database.start();
     EXPECT_TRUE(*store->setting_get("after a restart"));
+}
+
+TEST_F(Postgres, IsWaitedForWhileItRestarts) {
+    const auto store = open();
+    ASSERT_TRUE(store->setting_set("key", "old"));
+    for (const bool writes : {true, false}) {
+        database.stop();
+        std::jthread restart([&] { std::this_thread::sleep_for(1s), database.start(); });
+        if (writes)
+            EXPECT_TRUE(store->setting_set("key", "new"));
+        else
+            EXPECT_EQ(store->setting_get("key")->value_or(""), "new");
+    }
 }
 
 TEST_F(Postgres, GivesUpOnSilence) {

@@ -5,9 +5,12 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "both_databases.h"
+#include "tests/support/patience.h"
+#include "vorexerror/unix_time.h"
 
 using namespace vorex;
 using testing::ElementsAre;
@@ -69,8 +72,9 @@ TEST_P(Store, ReadsTheFilesOfAnOlderReleaseAsThatDid) {
     EXPECT_EQ(**store->load_file(host, "text", Content::bytes), "a text");
     // That release may come back, and then this one.
     EXPECT_TRUE(store->save_file(host, "bytes", "new", {}, Content::bytes));
-    sql("UPDATE host_storage SET content = 'a text' WHERE path = 'bytes'");
-    EXPECT_EQ(**store->load_file(host, "bytes"), "a text");
+    EXPECT_TRUE(store->save_file(host, "text", std::string(1'000'000, 'x')));
+    sql("UPDATE host_storage SET content = 'a text'");
+    for (const char* path : {"bytes", "text"}) EXPECT_EQ(**store->load_file(host, path), "a text");
 }
 
 TEST_P(Store, KnowsAccountsInAnyCase) {
@@ -100,6 +104,15 @@ TEST_P(Store, KnowsAccountsInAnyCase) {
     EXPECT_TRUE(store->delete_user(bob));
     EXPECT_TRUE(store->touch_last_login(bob));
     EXPECT_EQ(store->update_password(bob, "hash").error(), "no user with id " + std::to_string(bob));
+}
+
+// Else the token of an account that was made after the backup would open somebody else's saves.
+TEST_P(Store, GivesNoAccountsNumberOutAgainAfterARestore) {
+    EXPECT_EQ(*open()->insert_user("ann", "", ""), 1);
+    const auto before = *open()->insert_user("bob", "", "");
+    sql("DELETE FROM users WHERE username = 'bob'");
+    sql(on_postgres() ? "ALTER SEQUENCE users_id_seq RESTART WITH 2" : "UPDATE sqlite_sequence SET seq = 1");
+    EXPECT_GT(*open()->insert_user("carl", "", ""), before);
 }
 
 TEST_P(Store, KeepsTheFilesOfEachOwnerApart) {
@@ -143,6 +156,52 @@ TEST_P(Store, HoldsEveryOwnerToTheirQuota) {
     EXPECT_EQ(store->save_file(bob, "a", "01234567890", 10).error(),
               "Player 'local:2' storage quota exceeded: write would push total to 11 bytes (cap 10 bytes)");
     EXPECT_EQ(*store->storage_total_bytes(bob), 0u);
+}
+
+TEST_P(Store, KeepsLargeFilesWholeHoweverTheyAreReplaced) {
+    const auto store = open();
+    const auto parts = [&] {
+        return std::get<std::int64_t>(connect()->query("SELECT COUNT(*) FROM storage_parts", {})->rows[0][0]);
+    };
+    std::string letters, bytes;
+    while (letters.size() < 2'000'000) letters += "añ€𝄞";  // each length of a letter
+    while (bytes.size() < 2'000'000) bytes += std::string("\0\xff\x80", 3);
+    EXPECT_TRUE(store->save_file(host, "a", letters) && store->save_file(ann, "a", bytes, {}, Content::bytes));
+    EXPECT_TRUE(**store->load_file(host, "a") == letters && **store->load_file(ann, "a", Content::bytes) == bytes);
+    EXPECT_EQ(*store->storage_total_bytes(host), letters.size());
+
+    EXPECT_THAT(store->save_file(host, "b", letters, letters.size() * 2 - 1).error(), HasSubstr("quota exceeded"));
+    const auto add = [](std::optional<std::string> content) -> Result<std::string> { return *content + "end"; };
+    EXPECT_TRUE(store->change_file(host, "a", add, {}, Content::text));
+    EXPECT_TRUE(**store->load_file(host, "a") == letters + "end");
+    EXPECT_EQ(parts(), 4 + 6);
+    EXPECT_TRUE(store->save_file(host, "a", "small") && store->save_file(ann, "a", ""));
+    EXPECT_EQ(**store->load_file(host, "a"), "small");
+    EXPECT_EQ(parts(), 0);
+
+    // Whoever reads meanwhile finds one or the other.
+    std::jthread writer([&](const std::stop_token& stop) {
+        for (char letter = 'a'; !stop.stop_requested(); letter = letter == 'a' ? 'b' : 'a')
+            EXPECT_TRUE(store->save_file(host, "a", std::string(1'500'000, letter)));
+    });
+    for (std::size_t read = 0; read < 20;) {
+        const std::string text = **store->load_file(host, "a");
+        if (text == "small") continue;
+        EXPECT_EQ(text.size(), 1'500'000u);
+        EXPECT_EQ(text.find_first_not_of(text[0]), text.npos);
+        ++read;
+    }
+}
+
+TEST_P(Store, RemovesWhatACrashHasLeftOfALargeFile) {
+    const auto store = open();
+    const auto now = unix_time() << 31, day = std::int64_t(24 * 60 * 60) << 31;
+    for (const std::int64_t parts : {now, now - 2 * day})
+        for (const int number : {-1, 0, 1})
+            sql(fmt::format("INSERT INTO storage_parts VALUES ({}, {}, '')", parts, number));
+    open();
+    const auto left = connect()->query("SELECT DISTINCT file FROM storage_parts", {})->rows;
+    EXPECT_THAT(left, ElementsAre(ElementsAre(StoreValue(now))));  // another server may be at work on it
 }
 
 // Two servers may share the database; what one of them checked must still hold when it writes.
@@ -234,6 +293,20 @@ TEST_P(Store, RemembersTheTraffic) {
     EXPECT_EQ(*store->latest_bandwidth_total(), 20);
 }
 
+TEST_P(Store, LetsNobodyWhoReadsWaitForAWriter) {
+    const auto store = open();
+    ASSERT_TRUE(store->setting_set("key", "old"));
+    EXPECT_TRUE(store->together([&]() -> Result<> {
+        TRY(store->setting_set("key", "new"));
+        EXPECT_EQ(**store->setting_get("key"), "new");
+        auto others = std::async(std::launch::async, [&] { return **store->setting_get("key"); });
+        EXPECT_EQ(others.wait_for(patience), std::future_status::ready);
+        EXPECT_EQ(others.get(), "old");
+        return {};
+    }));
+    EXPECT_EQ(**store->setting_get("key"), "new");
+}
+
 /// Fails once, where it is told to.
 class Failing : public StoreDriver {
 public:
@@ -246,6 +319,7 @@ public:
     Result<bool> has_column(std::string_view table, std::string_view column) override {
         return real->has_column(table, column);
     }
+    Result<> raise_ids(std::string_view table, std::int64_t above) override { return real->raise_ids(table, above); }
 
 private:
     std::unique_ptr<StoreDriver> real;

@@ -16,7 +16,7 @@ public:
 
     std::string_view name() const override { return "mock"; }
 
-    Result<PurchaseStart> start_purchase(const IapProduct&, const std::stop_token&) override {
+    Result<PurchaseStart> start_purchase(const std::string&, const IapProduct&, const std::stop_token&) override {
         return PurchaseStart{.transaction_id = new_transaction_id(*this, next_id++), .open_for = delay};
     }
 

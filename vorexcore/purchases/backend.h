@@ -26,8 +26,12 @@ public:
     virtual ~IapBackend() = default;
 
     virtual std::string_view name() const = 0;
+    /// What the provider knows this shop by. Other shops may share the account, and then it reports their sales here,
+    /// too.
+    virtual std::string_view address() const { return {}; }
     /// May wait for the provider, until it is stopped. Several threads call it at once. It stores nothing.
-    virtual Result<PurchaseStart> start_purchase(const IapProduct& product, const std::stop_token& stop) = 0;
+    virtual Result<PurchaseStart> start_purchase(const std::string& user_id, const IapProduct& product,
+                                                 const std::stop_token& stop) = 0;
     /// The same for a checkout that was started before, perhaps by an earlier run of the server: without its
     /// transaction while it is open, and none when it has ended unpaid. Fails when it is paid, or may still be.
     virtual Result<std::optional<PurchaseStart>> find_checkout(const std::string&, const std::stop_token&) {

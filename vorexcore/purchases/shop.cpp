@@ -26,7 +26,7 @@ Result<PurchaseStart> start_or_fail(IapBackend& backend, const IapProduct& produ
             return std::move(*open);
         }
     }
-    return backend.start_purchase(product, stop);
+    return backend.start_purchase(earlier.user_id, product, stop);
 } catch (const std::exception& fault) { return Failure{fault.what()}; }
 
 }  // namespace
@@ -40,7 +40,11 @@ std::vector<std::shared_ptr<PurchaseWaiter>> Shop::Checkout::still_waiting() con
 
 Shop::Shop(std::shared_ptr<const IapConfig> catalog, std::shared_ptr<ServerStore> store,
            std::unique_ptr<IapBackend> backend, GameNotifier game)
-    : catalog(std::move(catalog)), store(std::move(store)), game(std::move(game)), backend(std::move(backend)) {}
+    : catalog(std::move(catalog)),
+      store(std::move(store)),
+      game(std::move(game)),
+      address(backend->address()),
+      backend(std::move(backend)) {}
 
 Shop::~Shop() {
     // Each hands jobs to the other.

@@ -60,6 +60,7 @@ public:
     const std::shared_ptr<const IapConfig> catalog;
     const std::shared_ptr<ServerStore> store;
     const GameNotifier game;
+    const std::string address;  // by which the backend's provider tells its sales from those of other shops
 
 private:
     struct Checkout {

@@ -3,10 +3,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <utility>
+#include <vector>
 
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/purchases/backend.h"
+#include "vorexcore/purchases/stripe_events.h"
 #include "vorexcrypto/encoding.h"
 #include "vorexerror/unix_time.h"
 #include "vorexrecord/json_members.h"
@@ -51,16 +54,19 @@ public:
     explicit StripeIapBackend(StripeSetup setup) : setup(std::move(setup)) {}
 
     std::string_view name() const override { return "stripe"; }
+    std::string_view address() const override { return setup.public_base_url; }
 
-    Result<PurchaseStart> start_purchase(const IapProduct& product, const std::stop_token& stop) override {
+    Result<PurchaseStart> start_purchase(const std::string& user_id, const IapProduct& product,
+                                         const std::stop_token& stop) override {
         if (!product.stripePriceId)
             return Failure{
                 fmt::format("Product '{}' has no stripePriceId in iap.json — cannot accept payment via Stripe. Add the "
                             "price ID from your Stripe dashboard (Products → Prices) to the product entry.",
                             product.id)};
         const std::string transaction_id = new_transaction_id(*this, next_id++);
+        const CheckoutNote note{setup.public_base_url, user_id, product.id};
         const web::Answer answer =
-            call("POST", std::string(sessions), form(*product.stripePriceId, transaction_id), stop);
+            call("POST", std::string(sessions), form(*product.stripePriceId, transaction_id, note), stop);
         const Json session = TRY(read_answer(answer).in("Stripe checkout.sessions.create failed: "));
 
         const std::string id = json_member_as<std::string>(&session, "id").value_or("");
@@ -92,8 +98,8 @@ private:
         return fmt::format("{}/iap/return/{}?session_id={{CHECKOUT_SESSION_ID}}", setup.public_base_url, page);
     }
 
-    std::string form(const std::string& price_id, const std::string& transaction_id) const {
-        const std::pair<std::string_view, std::string> fields[] = {
+    std::string form(const std::string& price_id, const std::string& transaction_id, const CheckoutNote& note) const {
+        std::vector<std::pair<std::string, std::string>> fields = {
             {"mode", "payment"},
             {"line_items[0][price]", price_id},
             {"line_items[0][quantity]", "1"},
@@ -101,6 +107,7 @@ private:
             {"cancel_url", return_page("cancel")},
             {"client_reference_id", transaction_id},
         };
+        std::ranges::move(form_fields(note), std::back_inserter(fields));
         std::string text;
         for (const auto& [name, value] : fields)
             text += fmt::format("{}{}={}", text.empty() ? "" : "&", name, percent_encoded(value));

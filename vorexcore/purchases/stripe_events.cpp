@@ -1,5 +1,7 @@
 #include "vorexcore/purchases/stripe_events.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <charconv>
 #include <vector>
@@ -8,6 +10,7 @@
 #include "vorexcrypto/encoding.h"
 #include "vorexerror/trim.h"
 #include "vorexrecord/json_members.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex {
 namespace {
@@ -30,6 +33,11 @@ std::vector<std::string_view> values_of(std::string_view key, std::string_view h
     return values;
 }
 
+/// Where a checkout's note stands in its session. Stripe takes no longer values.
+constexpr std::pair<std::string_view, std::string CheckoutNote::*> note_members[] = {
+    {"shop", &CheckoutNote::shop}, {"user", &CheckoutNote::user_id}, {"product", &CheckoutNote::product_id}};
+constexpr std::size_t longest_value = 500;
+
 /// What the object of such an event calls itself.
 std::string_view object_kind(std::string_view type) {
     if (type.starts_with("checkout.session.")) return "checkout.session";
@@ -44,6 +52,15 @@ std::optional<std::string> reference(const Json* object, std::string_view name) 
 }
 
 }  // namespace
+
+std::vector<std::pair<std::string, std::string>> form_fields(const CheckoutNote& note) {
+    std::vector<std::pair<std::string, std::string>> fields;
+    for (const auto& [name, member] : note_members) {
+        const std::string_view value = std::string_view(note.*member).substr(0, longest_value);
+        fields.emplace_back(fmt::format("metadata[{}]", name), value.substr(0, record::utf8_length(value)));
+    }
+    return fields;
+}
 
 Result<> verify_stripe_signature(std::string_view header, std::string_view body, std::string_view secret,
                                  std::int64_t now) {
@@ -77,6 +94,9 @@ Result<StripeEvent> read_stripe_event(std::string_view body) {
     event.object_id = reference(object, "id");
     event.payment_intent = reference(object, "payment_intent");
     event.payment_status = json_member_as<std::string>(object, "payment_status");
+    event.transaction_id = json_member_as<std::string>(object, "client_reference_id").value_or("");
+    for (const auto& [name, member] : note_members)
+        event.note.*member = json_member_as<std::string>(json_member(object, "metadata"), name).value_or("");
     event.amount = json_member_as<std::int64_t>(object, "amount").value_or(0);
     event.amount_refunded = json_member_as<std::int64_t>(object, "amount_refunded").value_or(0);
     event.charge = reference(object, "charge");

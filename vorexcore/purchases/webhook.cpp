@@ -58,11 +58,26 @@ Result<std::optional<PendingCheckout>> take_checkout(Handling& handling, bool is
     return sale;
 }
 
+/// The database may be an old copy, from before this shop had the checkout. Only Stripe still knows then who has paid
+/// for what.
+Result<> look_for_lost_sale(Handling& handling) {
+    const StripeEvent& event = handling.event;
+    const auto& [address, user_id, product_id] = event.note;
+    const std::string payment = event.payment_intent.value_or("?");
+    if (user_id.empty() || address != handling.shop.address) return {};
+    if (TRY(handling.shop.store->has_purchase(user_id, event.transaction_id))) return {};
+    if (TRY(handling.shop.store->has_webhook_event(taken_back(payment)))) return {};
+    return handling.log(
+        "CRITICAL: user={} has paid for product={} with pi={}, and the database knows nothing of it (txn={}). Was it "
+        "restored from a backup?",
+        log_text(user_id), log_text(product_id), log_text(payment), log_text(event.transaction_id));
+}
+
 Result<> checkout_paid(Handling& handling) {
     Shop& shop = handling.shop;
     const auto& payment = handling.event.payment_intent;
     handling.paid = TRY(take_checkout(handling, true));
-    if (!handling.paid) return {};
+    if (!handling.paid) return look_for_lost_sale(handling);
     const PendingCheckout& sale = *handling.paid;
     handling.step = "recording the purchase";
     handling.refusal = "recording the purchase failed";
@@ -109,12 +124,11 @@ Result<std::optional<PurchaseRow>> revoke(Handling& handling, const char* reason
     Shop& shop = handling.shop;
     const std::string& payment = *handling.event.payment_intent;
     const auto row = TRY(shop.store->revoke_non_consumable_by_payment_intent(payment));
-    if (row) {
+    if (row)
         handling.then = [&shop, row, reason] { shop.game.revoked(row->user_id, row->product_id, reason); };
-    } else {
-        TRY(shop.store->record_webhook_event(taken_back(payment)));
+    else
         TRY(shop.store->delete_undelivered_by_payment_intent(payment));
-    }
+    TRY(shop.store->record_webhook_event(taken_back(payment)));
     return row;
 }
 

@@ -35,9 +35,22 @@ public:
 
     virtual Result<bool> has_column(std::string_view table, std::string_view column) = 0;
 
+    /// From now on the table's new rows get higher ids than this one.
+    virtual Result<> raise_ids(std::string_view table, std::int64_t above) = 0;
+
+    /// Another connection to the same database, which can be read from it while this one writes. None where there can
+    /// be no other.
+    virtual std::unique_ptr<StoreDriver> reader() const { return nullptr; }
+
+    /// Whether the connection was lost in the middle of a transaction, so that the database has undone it.
+    virtual bool has_lost_transaction() const { return false; }
+
     /// The file that everything lies in; empty when it isn't in one.
     virtual std::string file() const { return {}; }
 };
+
+/// For so long a statement waits for a database that can't be had, before it fails.
+constexpr std::chrono::seconds longest_wait_for_database(5);
 
 /// Opens the file, or makes it together with the folders that are missing.
 Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path);

@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <cstdlib>
 #include <limits>
+#include <optional>
+#include <thread>
 
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
@@ -99,21 +101,28 @@ Result<StoreAnswer> answer_of(PGresult* reply) {
     return answer;
 }
 
+std::string_view field(const PGresult* reply, int code) {
+    const char* text = PQresultErrorField(reply, code);
+    return text ? text : "";
+}
+
+bool is_good(const PGresult* reply) {
+    const auto status = PQresultStatus(reply);
+    return status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK;
+}
+
 class PostgresDriver : public StoreDriver {
 public:
-    PostgresDriver(std::string address, std::string_view table_prefix, std::chrono::seconds patience)
-        : address(std::move(address)),
-          // The lock is what SQLite's is for its file: what a transaction has read still holds when it writes.
-          begin(fmt::format("BEGIN ISOLATION LEVEL READ COMMITTED; "
-                            "SELECT pg_advisory_xact_lock(hashtext(lower('vorexnet {}')))",
-                            table_prefix)),
-          patience(patience) {}
+    PostgresDriver(std::string address, std::string begin, std::chrono::seconds patience)
+        : address(std::move(address)), begin(std::move(begin)), patience(patience) {}
 
     Result<> connect() {
-        // What stands before the address may be overruled by it.
+        // What stands before the address may be overruled by it. Signs of life keep a connection that is rarely used
+        // from being forgotten on its way.
         const auto seconds = std::to_string(patience.count());
-        const char* const names[] = {"connect_timeout", "fallback_application_name", "dbname", "client_encoding", {}};
-        const char* const values[] = {seconds.c_str(), "vorexnet-server", address.c_str(), "UTF8", {}};
+        const char* const names[] = {"connect_timeout", "keepalives_idle", "fallback_application_name",
+                                     "dbname",          "client_encoding", {}};
+        const char* const values[] = {seconds.c_str(), "60", "vorexnet-server", address.c_str(), "UTF8", {}};
         connection.reset(PQconnectdbParams(names, values, true));
         if (PQstatus(connection.get()) != CONNECTION_OK || PQsetnonblocking(connection.get(), true)) return give_up();
         PQsetNoticeReceiver(
@@ -122,19 +131,15 @@ public:
     }
 
     Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
-        if (!in_transaction) {
-            // Between statements the database has nothing to say but good-bye.
-            if (!connection || wait_for(POLLIN, {})) TRY(connect());
-        } else if (!connection) {
-            in_transaction = sql != "ROLLBACK";
-            return Failure{"the connection was lost within a transaction"};
+        if (!transaction) {
+            auto answer = ask_connected(sql, parameters);
+            // The database may have gone while it was asked. What changes nothing can be asked again.
+            const bool is_harmless = sql == begin || sql.starts_with("SELECT");
+            return !answer && was_cut_off && is_harmless ? ask_connected(sql, parameters) : std::move(answer);
         }
-        if (sql == begin) return start_transaction();
-        if (sql == "ROLLBACK") in_transaction = false;
-        if (!Parameters(parameters).send(connection.get(), sql)) return give_up();
-        const auto reply = TRY(receive());
-        if (sql == "COMMIT") in_transaction = false;
-        return answer_of(reply.get());
+        auto answer = ask_within(sql, parameters);
+        if (sql == "ROLLBACK" || (answer && sql == "COMMIT")) transaction.reset();
+        return answer;
     }
 
     std::string_view word(std::string_view name) const override {
@@ -143,7 +148,7 @@ public:
             {"i64", "BIGINT"},
             {"id", "BIGSERIAL PRIMARY KEY"},
             {"name", "LOWER(username)"},
-            {"size", "OCTET_LENGTH(content)"},
+            {"length", "OCTET_LENGTH(content)"},
             {"time", "TIMESTAMPTZ"},
         };
         const auto* found = std::ranges::find(words, name, [](const auto& word) { return word.first; });
@@ -156,38 +161,120 @@ public:
                     .rows.empty();
     }
 
+    Result<> raise_ids(std::string_view table, std::int64_t above) override {
+        const StoreParameter values[] = {table, above};
+        TRY(
+            query("SELECT setval(ids, GREATEST(nextval(ids), $2)) "
+                  "FROM CAST(pg_get_serial_sequence($1, 'id') AS regclass) AS ids",
+                  values));
+        return {};
+    }
+
+    std::unique_ptr<StoreDriver> reader() const override {
+        auto other = std::make_unique<PostgresDriver>(address, begin, patience);
+        if (!other->connect()) return nullptr;
+        return other;
+    }
+
+    bool has_lost_transaction() const override { return is_undone; }
+
 private:
+    using Clock = std::chrono::steady_clock;
+
+    Result<StoreAnswer> ask_connected(const std::string& sql, std::span<const StoreParameter> parameters) {
+        was_cut_off = false;
+        if (has_gone()) TRY(connect_again());
+        return sql == begin ? start_transaction() : ask(sql, parameters);
+    }
+
+    Result<StoreAnswer> ask_within(const std::string& sql, std::span<const StoreParameter> parameters) {
+        if (has_gone()) {
+            if (connection) is_undone = true;
+            connection.reset();
+            return Failure{"the connection was lost within a transaction"};
+        }
+        auto answer = ask(sql, parameters);
+        if (answer || !was_cut_off) return answer;
+        if (sql == "COMMIT" && TRY(was_kept(*transaction))) return StoreAnswer();
+        is_undone = true;
+        return answer;
+    }
+
+    Result<StoreAnswer> ask(const std::string& sql, std::span<const StoreParameter> parameters) {
+        was_cut_off = false;
+        if (!Parameters(parameters).send(connection.get(), sql)) return cut_off();
+        const auto reply = TRY(receive());
+        return answer_of(reply.get());
+    }
+
+    /// Nobody has heard how the transaction has ended, but the database knows.
+    Result<bool> was_kept(std::int64_t number) {
+        const StoreParameter parameters[] = {number};
+        for (const auto end = Clock::now() + longest_wait_for_database; Clock::now() < end;) {
+            const auto answer = TRY(ask_connected("SELECT txid_status($1)", parameters));
+            if (answer.rows[0][0] != StoreValue("in progress")) return answer.rows[0][0] == StoreValue("committed");
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return Failure{"the connection was lost at the end of a transaction"};
+    }
+
+    /// Between statements the database has nothing to say but good-bye.
+    bool has_gone() const { return !connection || wait_for(POLLIN, {}); }
+
+    /// Waits for a database that is restarting, but once: who comes after that hears at once that it is away.
+    Result<> connect_again() {
+        if (!away_since) away_since = Clock::now();
+        auto connected = connect();
+        while (!connected && Clock::now() - *away_since < longest_wait_for_database) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            connected = connect();
+        }
+        if (connected) away_since.reset();
+        return connected;
+    }
+
     Result<StoreAnswer> start_transaction() {
-        if (!PQsendQuery(connection.get(), begin.c_str())) return give_up();
-        if (const auto reply = receive(); !reply) return give_up(reply.error());  // it may be half begun
-        in_transaction = true;
+        if (!PQsendQuery(connection.get(), begin.c_str())) return cut_off();
+        const auto reply = receive();
+        if (!reply) return give_up(reply.error());  // it may be half begun
+        if (!connection) return Failure{"the connection was lost as a transaction began"};
+        transaction = std::strtoll(PQgetvalue(reply->get(), 0, 0), nullptr, 10);
+        is_undone = false;
         return StoreAnswer();
     }
 
     /// Sends what is left to send and gives the last reply.
     Result<Reply> receive() {
         for (int unsent; (unsent = PQflush(connection.get()));) {
-            if (unsent < 0) return give_up();
+            if (unsent < 0) return cut_off();
             TRY(hear(POLLIN | POLLOUT));
         }
         Reply last(nullptr, PQclear);
         for (;;) {
-            while (PQisBusy(connection.get())) TRY(hear(POLLIN));
-            PGresult* next = PQgetResult(connection.get());
-            if (!next) break;
-            last.reset(next);
+            auto next = next_reply();
+            if (!next && is_good(last.get())) return last;  // what came before the end still holds
+            if (!next) return Failure{next.error()};
+            if (!*next) break;
+            last = std::move(*next);
         }
-        const auto status = PQresultStatus(last.get());
-        if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) return last;
+        if (is_good(last.get())) return last;
         // Without the details, which quote the values.
-        const char* refusal = PQresultErrorField(last.get(), PG_DIAG_MESSAGE_PRIMARY);
-        if (!refusal || PQstatus(connection.get()) != CONNECTION_OK) return give_up();
-        return Failure{refusal};
+        const auto refusal = field(last.get(), PG_DIAG_MESSAGE_PRIMARY);
+        if (refusal.empty() || PQstatus(connection.get()) != CONNECTION_OK) return cut_off();
+        return Failure{std::string(refusal)};
+    }
+
+    /// None after the last one.
+    Result<Reply> next_reply() {
+        while (PQisBusy(connection.get())) TRY(hear(POLLIN));
+        Reply reply(PQgetResult(connection.get()), PQclear);
+        if (field(reply.get(), PG_DIAG_SEVERITY_NONLOCALIZED) == "FATAL") return cut_off();
+        return reply;
     }
 
     Result<> hear(short events) {
         if (!wait_for(events, patience)) return give_up(fmt::format("no answer within {} s", patience.count()));
-        if (!PQconsumeInput(connection.get())) return give_up();
+        if (!PQconsumeInput(connection.get())) return cut_off();
         return {};
     }
 
@@ -205,11 +292,19 @@ private:
         connection.reset();
         return failure;
     }
+    /// The other end has given up.
+    Failure cut_off() {
+        was_cut_off = true;
+        return give_up();
+    }
 
     const std::string address, begin;
     const std::chrono::seconds patience;
     Connection connection{nullptr, PQfinish};  // none after it was lost
-    bool in_transaction = false;               // as the store sees it: a new connection would know nothing of it
+    bool was_cut_off = false;                  // during the last statement
+    std::optional<std::int64_t> transaction;   // as the store sees it: a new connection would know nothing of it
+    bool is_undone = false;                    // the transaction, since its connection was lost
+    std::optional<Clock::time_point> away_since;
 };
 
 }  // namespace
@@ -221,7 +316,12 @@ Result<std::unique_ptr<StoreDriver>> open_postgres(const std::string& address, s
         return Failure{
             "invalid postgres url: expected postgres://user:password@host/database, with characters such as @ and / "
             "in the password percent-encoded, or pairs such as host=… user=…"};
-    auto driver = std::make_unique<PostgresDriver>(address, table_prefix, patience);
+    // The lock is what SQLite's is for its file: what a transaction has read still holds when it writes.
+    auto begin = fmt::format(
+        "BEGIN ISOLATION LEVEL READ COMMITTED; "
+        "SELECT txid_current(), pg_advisory_xact_lock(hashtext(lower('vorexnet {}')))",
+        table_prefix);
+    auto driver = std::make_unique<PostgresDriver>(address, std::move(begin), patience);
     TRY(driver->connect().in("postgres pool get for migrate: "));
     return driver;
 }

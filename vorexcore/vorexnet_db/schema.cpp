@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <chrono>
 #include <utility>
 
 #include "vorexcore/vorexnet_db/names.h"
@@ -31,6 +32,8 @@ static constexpr std::string_view schema[] = {
         path TEXT PRIMARY KEY NOT NULL,
         content TEXT NOT NULL,
         encoding TEXT,
+        parts {i64},
+        size {i64},
         updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
 
     R"(CREATE TABLE IF NOT EXISTS {player_storage} (
@@ -38,9 +41,18 @@ static constexpr std::string_view schema[] = {
         path TEXT NOT NULL,
         content TEXT NOT NULL,
         encoding TEXT,
+        parts {i64},
+        size {i64},
         updated_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP,
         PRIMARY KEY (player_id, path)))",
     "CREATE INDEX IF NOT EXISTS {player_storage_pid} ON {player_storage} (player_id)",
+
+    // Of files that are too large for one transaction.
+    R"(CREATE TABLE IF NOT EXISTS {storage_parts} (
+        file {i64} NOT NULL,
+        number {i64} NOT NULL,
+        content TEXT NOT NULL,
+        PRIMARY KEY (file, number)))",
 
     R"(CREATE TABLE IF NOT EXISTS {purchases} (
         user_id TEXT NOT NULL,
@@ -69,21 +81,42 @@ static constexpr std::string_view schema[] = {
         received_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
 };
 
+/// What older releases have saved doesn't know its payment, whether it is a text, and of no parts.
+static constexpr struct {
+    std::string_view table, column, type;
+} later_columns[] = {
+    {"purchases", "payment_intent_id", "TEXT"}, {"host_storage", "encoding", "TEXT"},
+    {"player_storage", "encoding", "TEXT"},     {"host_storage", "parts", "{i64}"},
+    {"player_storage", "parts", "{i64}"},       {"host_storage", "size", "{i64}"},
+    {"player_storage", "size", "{i64}"},
+};
+
+static constexpr std::string_view later_indexes[] = {
+    "CREATE INDEX IF NOT EXISTS {purchases_pi_idx} ON {purchases} (payment_intent_id) "
+    "WHERE payment_intent_id IS NOT NULL",
+    // So that a quota is checked without reading all that its owner has saved.
+    "CREATE INDEX IF NOT EXISTS {host_storage_sizes} ON {host_storage} (path, (COALESCE(size, {length})))",
+    "CREATE INDEX IF NOT EXISTS {player_storage_sizes} ON {player_storage} "
+    "(player_id, path, (COALESCE(size, {length})))",
+};
+
 Result<> ServerStore::create_schema() {
+    StoreDriver& driver = *connections.writer;
+    const std::string users = prefix + "users";
     return together([&]() -> Result<> {
+        const bool is_new = !TRY(driver.has_column(users, "id").in("schema migrate: "));
         for (const auto statement : schema) TRY(ask(statement).in("schema migrate: "));
-        // What older releases have saved doesn't know its payment, or whether it is a text.
-        constexpr std::pair<std::string_view, std::string_view> columns[] = {
-            {"purchases", "payment_intent_id"}, {"host_storage", "encoding"}, {"player_storage", "encoding"}};
-        for (const auto& [table, column] : columns) {
+        for (const auto& [table, column, type] : later_columns) {
             const std::string step = fmt::format("ALTER {} add {}: ", table, column);
-            if (!TRY(driver->has_column(fmt::format("{}{}", prefix, table), column).in(step)))
-                TRY(ask(fmt::format("ALTER TABLE {{{}}} ADD COLUMN {} TEXT", table, column)).in(step));
+            if (!TRY(driver.has_column(fmt::format("{}{}", prefix, table), column).in(step)))
+                TRY(ask(fmt::format("ALTER TABLE {{{}}} ADD COLUMN {} {}", table, column, type)).in(step));
         }
-        TRY(ask("CREATE INDEX IF NOT EXISTS {purchases_pi_idx} ON {purchases} (payment_intent_id) "
-                "WHERE payment_intent_id IS NOT NULL")
-                .in("CREATE INDEX purchases_pi: "));
-        return {};
+        for (const auto statement : later_indexes) TRY(ask(statement).in("schema migrate: "));
+        if (is_new) return {};
+        // This may be an old copy of the database. The tokens of accounts that it doesn't know must not open new ones.
+        using namespace std::chrono;
+        const auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+        return driver.raise_ids(users, now).in("number the accounts: ");
     });
 }
 
@@ -93,6 +126,7 @@ Result<std::unique_ptr<ServerStore>> open_store(const StoreConfig& config) {
                                                                    : open_sqlite(config.address);
     auto store = std::make_unique<ServerStore>(TRY(std::move(driver)), config.table_prefix);
     TRY(store->create_schema());
+    TRY(store->remove_unowned_parts());
     return store;
 }
 

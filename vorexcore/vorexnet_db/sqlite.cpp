@@ -4,7 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <condition_variable>
 #include <filesystem>
+#include <mutex>
+#include <optional>
+#include <thread>
 #include <unordered_map>
 
 #include "vorexcore/vorexnet_db/driver.h"
@@ -14,24 +18,106 @@ namespace vorex {
 
 namespace {
 
-/// The file holds password hashes and secrets. One that everybody may read was made by an older release; whom else its
-/// owner lets in is left alone.
-void close_to_others(const char* file) {
-    struct stat found {};
-    if (stat(file, &found) == 0 && S_ISREG(found.st_mode) && found.st_mode & S_IRWXO) chmod(file, S_IRUSR | S_IWUSR);
+/// The files hold password hashes and secrets. One that everybody may read was made by an older release, or copied
+/// here; whom else its owner lets in is left alone.
+void close_to_others(const std::string& database) {
+    for (const char* ending : {"", "-wal", "-shm"}) {
+        const std::string file = database + ending;
+        struct stat found {};
+        if (stat(file.c_str(), &found) == 0 && S_ISREG(found.st_mode) && found.st_mode & S_IRWXO)
+            chmod(file.c_str(), S_IRUSR | S_IWUSR);
+    }
 }
+
+using Connection = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
+
+Result<Connection> connect(const std::string& path, int more_flags = 0) {
+    sqlite3* opened = nullptr;
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX | more_flags;
+    const int state = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
+    Connection connection(opened, sqlite3_close);
+    if (state != SQLITE_OK) return Failure{sqlite3_errmsg(opened)};
+    sqlite3_busy_timeout(opened, int(std::chrono::milliseconds(longest_wait_for_database).count()));
+    return connection;
+}
+
+/// What is written goes to the end of a log, so that it disturbs nobody who reads. From there somebody must carry it
+/// into the database, which takes long when a backup has held it up: so that happens on a thread of its own.
+class Log {
+public:
+    Log(Connection opened, sqlite3* writer) : own(std::move(opened)) {
+        sqlite3_exec(own.get(), "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr);  // else it knows of no log
+        sqlite3_busy_timeout(own.get(), 0);                                                 // others would wait with it
+        sqlite3_wal_hook(
+            writer,
+            [](void* self, sqlite3*, const char*, int pages) {
+                if (pages >= longest) static_cast<Log*>(self)->carry_over();
+                return SQLITE_OK;
+            },
+            this);
+    }
+
+private:
+    static constexpr int longest = 1000;  // pages of 4 KiB
+
+    void carry_over() {
+        {
+            std::lock_guard hold(lock);
+            is_long = true;
+        }
+        changed.notify_one();
+    }
+
+    void work(const std::stop_token& stop) {
+        std::unique_lock hold(lock);
+        while (changed.wait(hold, stop, [&] { return is_long; })) {
+            is_long = false;
+            hold.unlock();
+            // Others write on meanwhile. Only for the little that has come in the end they wait, so that the log is
+            // empty once and begins anew. Whatever a long reader forbids now, the next time will do.
+            for (int before = 0, now = 0; now = checkpoint(SQLITE_CHECKPOINT_PASSIVE), now - before > longest;)
+                before = now;
+            checkpoint(SQLITE_CHECKPOINT_RESTART);
+            hold.lock();
+        }
+    }
+
+    /// Gives how many pages of the log are in the database now.
+    int checkpoint(int mode) const {
+        int pages = 0, done = 0;
+        sqlite3_wal_checkpoint_v2(own.get(), nullptr, mode, &pages, &done);
+        return done;
+    }
+
+    const Connection own;
+    std::mutex lock;
+    std::condition_variable_any changed;
+    bool is_long = false;
+    std::jthread thread{[this](const std::stop_token& stop) { work(stop); }};
+};
 
 class SqliteDriver : public StoreDriver {
 public:
-    explicit SqliteDriver(sqlite3* connection) : connection(connection) {}
+    SqliteDriver(std::string path, Connection opened) : path(std::move(path)), connection(std::move(opened)) {}
     ~SqliteDriver() override {
         for (auto& [sql, statement] : statements) sqlite3_finalize(statement);
-        sqlite3_close(connection);
+    }
+
+    /// Fails where the disk can't do it, such as some that are reached over a network. Then all is as it was.
+    Result<> keep_log() {
+        const auto mode = TRY(query("PRAGMA journal_mode = WAL", {}));
+        if (mode.rows.empty() || mode.rows[0][0] != StoreValue("wal")) return Failure{"this database has no log"};
+        TRY(query("BEGIN IMMEDIATE", {}));
+        TRY(query("COMMIT", {}));
+        TRY(query("PRAGMA journal_size_limit = 16777216", {}));
+        TRY(query("PRAGMA secure_delete = FAST", {}));  // else removing a large file writes as much as saving it
+        log.emplace(TRY(connect(path)), connection.get());
+        return {};
     }
 
     Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
         auto& statement = statements[sql];
-        if (!statement && sqlite3_prepare_v3(connection, sql.c_str(), int(sql.size()), SQLITE_PREPARE_PERSISTENT,
+        if (!statement && sqlite3_prepare_v3(connection.get(), sql.c_str(), int(sql.size()), SQLITE_PREPARE_PERSISTENT,
                                              &statement, nullptr) != SQLITE_OK)
             return fault();
         const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> running(statement, finish);
@@ -49,7 +135,7 @@ public:
                 row.push_back(TRY(value(statement, column)));
         }
         if (state != SQLITE_DONE) return fault();
-        answer.changed = sqlite3_changes(connection);
+        answer.changed = sqlite3_changes(connection.get());
         return answer;
     }
 
@@ -59,7 +145,7 @@ public:
             {"i64", "INTEGER"},
             {"id", "INTEGER PRIMARY KEY AUTOINCREMENT"},
             {"name", "username COLLATE NOCASE"},
-            {"size", "LENGTH(CAST(content AS BLOB))"},
+            {"length", "LENGTH(CAST(content AS BLOB))"},
             {"time", "TEXT"},
         };
         for (auto& [known, text] : words)
@@ -72,13 +158,27 @@ public:
         return !TRY(query("SELECT 1 FROM pragma_table_info($1) WHERE name = $2", names)).rows.empty();
     }
 
+    Result<> raise_ids(std::string_view table, std::int64_t above) override {
+        const StoreParameter values[] = {table, above};
+        const auto raised =
+            TRY(query("UPDATE sqlite_sequence SET seq = MAX(seq, $2) WHERE name = $1 COLLATE NOCASE", values));
+        if (!raised.changed) TRY(query("INSERT INTO sqlite_sequence (name, seq) VALUES ($1, $2)", values));
+        return {};
+    }
+
+    std::unique_ptr<StoreDriver> reader() const override {
+        auto other = log ? connect(path) : Failure{"it would hold up who writes"};
+        if (!other) return nullptr;
+        return std::make_unique<SqliteDriver>(path, std::move(*other));
+    }
+
     std::string file() const override {
-        const char* name = sqlite3_db_filename(connection, "main");
+        const char* name = sqlite3_db_filename(connection.get(), "main");
         return name ? name : "";
     }
 
 private:
-    Failure fault() const { return {sqlite3_errmsg(connection)}; }
+    Failure fault() const { return {sqlite3_errmsg(connection.get())}; }
 
     static int finish(sqlite3_stmt* statement) {
         sqlite3_reset(statement);
@@ -109,8 +209,10 @@ private:
         }
     }
 
-    sqlite3* connection;
+    const std::string path;
+    const Connection connection;
     std::unordered_map<std::string, sqlite3_stmt*> statements;  // the store asks the same few dozen all the time
+    std::optional<Log> log;                                     // none for a reader
 };
 
 }  // namespace
@@ -124,15 +226,18 @@ Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
         const int file = open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
         if (file >= 0) close(file);
     }
-    sqlite3* connection = nullptr;
-    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX;
-    const int state = sqlite3_open_v2(path.c_str(), &connection, flags, nullptr);
-    auto driver = std::make_unique<SqliteDriver>(connection);
-    if (state != SQLITE_OK) return Failure{fmt::format("open sqlite {}: {}", path, sqlite3_errmsg(connection))};
-    sqlite3_busy_timeout(connection, 5000);
+    const std::string step = fmt::format("open sqlite {}: ", path);
+    auto driver = std::make_unique<SqliteDriver>(path, TRY(connect(path, SQLITE_OPEN_CREATE).in(step)));
     // Fails for a file that was named by mistake, which then stays as it is.
-    TRY(driver->query("SELECT 1 FROM sqlite_master", {}).in(fmt::format("open sqlite {}: ", path)));
-    close_to_others(driver->file().c_str());
+    TRY(driver->query("SELECT 1 FROM sqlite_master", {}).in(step));
+    close_to_others(driver->file());
+    if (!driver->keep_log()) {
+        // Without sharing memory with others it can always be had back.
+        driver = std::make_unique<SqliteDriver>(path, TRY(connect(path).in(step)));
+        for (const char* statement : {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = DELETE",
+                                      "PRAGMA locking_mode = NORMAL", "SELECT 1 FROM sqlite_master"})
+            TRY(driver->query(statement, {}).in(step));
+    }
     return driver;
 }
 

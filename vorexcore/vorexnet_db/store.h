@@ -4,13 +4,13 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/vorexnet_db/connections.h"
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexcore/vorexnet_db/shared_commits.h"
 #include "vorexerror/result.h"
@@ -54,7 +54,11 @@ struct FileOwner {
     std::optional<std::string> player_id = std::nullopt;
 };
 
-/// Every operation waits until it is done, may be called from any thread, and happens whole or not at all.
+struct FileRow;
+class EncodedFile;
+
+/// Every operation waits until it is done, may be called from any thread, and happens whole or not at all. Who reads
+/// waits for no writer.
 class ServerStore {
 public:
     ServerStore(std::unique_ptr<StoreDriver> driver, std::string table_prefix);
@@ -98,6 +102,8 @@ public:
     /// Fails for a transaction that is recorded already, and for a non-consumable that the user has.
     Result<> record_purchase(std::string_view user_id, std::string_view product_id, ProductKind kind,
                              std::string_view transaction_id, const std::optional<std::string>& payment_intent_id);
+    /// Nobody else's transaction counts.
+    Result<bool> has_purchase(std::string_view user_id, std::string_view transaction_id);
     Result<bool> has_non_consumable(std::string_view user_id, std::string_view product_id);
     Result<std::vector<std::string>> list_non_consumables_for_user(std::string_view user_id);  // oldest first
     Result<std::vector<PurchaseRow>> list_purchases_for_user(std::string_view user_id);        // oldest first
@@ -120,15 +126,18 @@ public:
     Result<bool> record_webhook_event(std::string_view event_id);
     Result<bool> has_webhook_event(std::string_view event_id);
 
-    /// Runs several operations as one, while other threads wait: what they changed is undone when the work fails, or
-    /// when the database has refused one of them. It may nest; an inner one that fails undoes only its own work.
-    Result<> together(const std::function<Result<>()>& work);
+    /// Runs several operations as one, while other threads wait to write: what they changed is undone when the work
+    /// fails, or when the database has refused one of them. It may nest; an inner one that fails undoes only its own
+    /// work. The outermost one runs a second time when the database has gone in the middle of it.
+    Result<> together(const std::function<Result<>()>& work) { return connections.together(work); }
 
     /// The file that holds it all, secrets included; empty when there is none.
-    std::string file() const { return driver->file(); }
+    std::string file() const { return connections.writer->file(); }
 
     /// Makes the tables that are missing and brings older ones up to date.
     Result<> create_schema();
+    /// Removes what a crash has left of large files.
+    Result<> remove_unowned_parts();
 
 private:
     /// Runs a statement in which `{users}` means that table under the server's prefix, and `{time}` the database's
@@ -137,16 +146,24 @@ private:
     /// Asks about the owner's files whose path compares so with the given one.
     Result<StoreAnswer> ask_files(const FileOwner& owner, std::string_view what, std::string_view compare,
                                   std::string_view path);
-    /// For inside a transaction.
-    Result<> write_file(const FileOwner& owner, std::string_view place, std::string_view content, Content kind,
-                        std::optional<std::uint64_t> quota_bytes);
+    Result<std::optional<std::string>> find_file(const FileOwner& owner, std::string_view place, Content kind,
+                                                 std::optional<FileRow>& row);
+    Result<bool> replace_file(const FileOwner& owner, std::string_view place, const EncodedFile& file,
+                              std::optional<std::uint64_t> quota_bytes, const std::optional<FileRow>* expected);
+    Result<StoreAnswer> write_row(const FileOwner& owner, std::string_view place, const EncodedFile& file,
+                                  const std::optional<std::int64_t>& parts);
+    Result<> check_quota(const FileOwner& owner, std::string_view place, std::size_t size,
+                         std::optional<std::uint64_t> quota_bytes);
 
-    std::recursive_mutex lock;                     // held by each statement, and by `together` around several
-    int depth = 0;                                 // of `together`
-    std::optional<std::string> transaction_fault;  // why the innermost one can only be undone
-    std::unique_ptr<StoreDriver> driver;
-    std::string prefix;
+    Result<> commit_part(const SharedCommits::Work& work);
+    Result<std::int64_t> write_parts(std::string_view text);
+    Result<> disown_parts(std::int64_t parts);
+    void remove_parts(std::int64_t parts);
+
+    Connections connections;
+    const std::string prefix;
     SharedCommits saves;
+    FairMutex large_files;  // held for each part of one that is written or removed
 };
 
 struct StoreConfig {

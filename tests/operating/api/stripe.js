@@ -26,6 +26,7 @@ test("the request for a checkout is the one that Stripe's package makes", async 
         success_url: "https://game.test/pong/iap/return/success?session_id={CHECKOUT_SESSION_ID}",
         cancel_url: "https://game.test/pong/iap/return/cancel?session_id={CHECKOUT_SESSION_ID}",
         client_reference_id,
+        metadata: {shop: "https://game.test/pong", user: "sim_Ann", product: "hat"},
     });
     assert.deepEqual(stripe.requests[0], stripe.requests[1]);
 });

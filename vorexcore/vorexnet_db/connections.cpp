@@ -1,0 +1,118 @@
+#include "vorexcore/vorexnet_db/connections.h"
+
+#include <utility>
+
+namespace vorex {
+
+/// Nests: only the outermost one of a thread waits.
+class Connections::Turn {
+public:
+    explicit Turn(Connections& all) : all(all), is_outermost(!all.is_mine()) {
+        if (!is_outermost) return;
+        all.lock.lock();
+        all.holder = std::this_thread::get_id();
+    }
+    ~Turn() {
+        if (!is_outermost) return;
+        all.holder = std::thread::id();
+        all.lock.unlock();
+    }
+    Turn(const Turn&) = delete;
+
+private:
+    Connections& all;
+    const bool is_outermost;
+};
+
+/// A connection that is lent for one question. There may be none to be had.
+class Connections::Reader {
+public:
+    explicit Reader(Connections& all) : all(all) {
+        std::unique_lock hold(all.readers_lock);
+        all.returned.wait(hold, [&] { return !all.idle.empty() || all.readers < most_readers; });
+        if (!all.idle.empty()) {
+            driver = std::move(all.idle.back());  // the one that was used last
+            all.idle.pop_back();
+            return;
+        }
+        ++all.readers;
+        hold.unlock();
+        driver = all.writer->reader();
+    }
+    ~Reader() {
+        {
+            std::lock_guard hold(all.readers_lock);
+            if (driver)
+                all.idle.push_back(std::move(driver));
+            else
+                --all.readers;
+        }
+        all.returned.notify_one();
+    }
+    Reader(const Reader&) = delete;
+
+    StoreDriver* operator->() const { return driver.get(); }
+    explicit operator bool() const { return driver != nullptr; }
+
+private:
+    Connections& all;
+    std::unique_ptr<StoreDriver> driver;
+};
+
+Connections::Connections(std::unique_ptr<StoreDriver> writer) : writer(std::move(writer)) {
+    idle.reserve(most_readers);
+}
+
+Result<StoreAnswer> Connections::ask(const std::string& sql, std::span<const StoreParameter> parameters) {
+    if (sql.starts_with("SELECT") && !is_mine())
+        if (const Reader reader(*this); reader) return reader->query(sql, parameters);
+    return write(sql, parameters);
+}
+
+Result<StoreAnswer> Connections::write(const std::string& sql, std::span<const StoreParameter> parameters) {
+    const Turn turn(*this);
+    if (transaction_fault) return Failure{*transaction_fault};
+    auto answer = writer->query(sql, parameters);
+    // After a failure Postgres takes nothing but the way back, and SQLite may have left the transaction by itself.
+    if (!answer && depth > 0) transaction_fault = answer.error();
+    return answer;
+}
+
+Result<> Connections::together(const std::function<Result<>()>& work) {
+    const Turn turn(*this);
+    bool was_lost = false;
+    auto outcome = attempt(work, was_lost);
+    if (was_lost && depth == 0) outcome = attempt(work, was_lost);
+    return outcome;
+}
+
+Result<> Connections::attempt(const std::function<Result<>()>& work, bool& was_lost) {
+    const bool is_outermost = depth == 0;
+    const auto undo = [&] {
+        --depth;
+        const auto fault = std::exchange(transaction_fault, std::nullopt);
+        was_lost = writer->has_lost_transaction();
+        const bool undone = is_outermost ? bool(write("ROLLBACK")) : write("ROLLBACK TO part") && write("RELEASE part");
+        if (!undone && !is_outermost && fault) transaction_fault = fault;  // it says more than the missing savepoint
+    };
+
+    TRY(write(is_outermost ? std::string(writer->word("begin")) : "SAVEPOINT part"));
+    ++depth;
+    Result<> outcome;
+    try {
+        outcome = work();
+        if (outcome)
+            if (const auto kept = write(is_outermost ? "COMMIT" : "RELEASE part"); !kept)
+                outcome = Failure{kept.error()};
+    } catch (...) {
+        undo();
+        throw;
+    }
+    if (outcome)
+        --depth;
+    else
+        undo();
+    return outcome;
+}
+
+}  // namespace vorex
