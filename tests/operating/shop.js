@@ -121,6 +121,8 @@ class StandIn {
     requests = [];
     lookups = [];
     sessions = {};
+    /** What each session's shop has told of it, which Stripe only repeats. */
+    notes = {};
     /** Takes the response and the session that it would give. */
     answer = (response, session) => response.end(JSON.stringify(this.sessions[session.id] = session));
 
@@ -131,7 +133,10 @@ class StandIn {
             for await (const piece of request) body += piece;
             const {method, url, headers: {authorization, "content-type": type}} = request;
             if (method === "GET") return stripe.lookups.push({url, authorization}), stripe.find(response);
-            const id = `cs_${stripe.requests.push({method, url, authorization, type, form: [...new URLSearchParams(body)]})}`;
+            const form = [...new URLSearchParams(body)], id = `cs_${stripe.requests.push({method, url, authorization, type, form})}`;
+            stripe.notes[id] = {client_reference_id: new Map(form).get("client_reference_id"), metadata: {}};
+            for (const [name, value] of form)
+                if (name.startsWith("metadata[")) stripe.notes[id].metadata[name.slice(9, -1)] = value;
             const expires_at = Math.floor(Date.now() / 1000) + 3600;
             stripe.answer(response, {id, object: "checkout.session", url: `https://pay.test/${id}`, expires_at});
         }).listen(0, "127.0.0.1");
@@ -150,17 +155,17 @@ class StandIn {
         response.end(JSON.stringify({status, payment_status: "unpaid", ...session}));
     }
 
-    /** A server that sells through it. */
-    async serve(test, options = [], files = {"main.bas": game, "iap.json": catalog}) {
+    /** A server that sells through it, to anybody or, without `-s`, to those with a token. */
+    async serve(test, options = [], files = {"main.bas": game, "iap.json": catalog}, mode = ["-s"]) {
         const program = [path.join(path.dirname(process.env.VOREXNET_SERVER), "server-for-stand-in"), `http://127.0.0.1:${this.port}`];
         const keys = ["--stripe-secret-key", secretKey, "--stripe-webhook-secret", webhookSecret];
-        return this.server = await Server.start(test, ["-s", ...keys, ...options], {files, program, env: {no_proxy: "*"}});
+        return this.server = await Server.start(test, [...mode, ...keys, ...options], {files, program, env: {no_proxy: "*"}});
     }
 
     events = 0;
     event(type, object) { return JSON.stringify({id: `evt_${++this.events}`, object: "event", type, data: {object}}); }
     paid(id, more = {}) {
-        const session = {id, object: "checkout.session", payment_status: "paid", payment_intent: `pi_${id}`, ...more};
+        const session = {id, object: "checkout.session", payment_status: "paid", payment_intent: `pi_${id}`, ...this.notes[id], ...more};
         return this.event("checkout.session.completed", session);
     }
 

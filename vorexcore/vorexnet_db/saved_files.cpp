@@ -18,13 +18,14 @@ namespace vorex {
 struct FileRow {
     std::string content;
     std::optional<std::string> encoding;  // none: an older release saved it
-    std::optional<std::int64_t> parts;    // the number of the parts that hold the content in place of the row
+    // For one in parts: their number, and what they hold together.
+    std::optional<std::int64_t> parts, size;
 
     bool operator==(const FileRow&) const = default;
 };
 
 static void read(Columns& from, FileRow& to) {
-    to = {from.text(), from.next_or_none<std::string>(), from.next_or_none<std::int64_t>()};
+    to = {from.text(), from.text_or_none(), from.next_or_none<std::int64_t>(), from.next_or_none<std::int64_t>()};
 }
 
 namespace {
@@ -130,8 +131,7 @@ Result<bool> ServerStore::replace_file(const FileOwner& owner, std::string_view 
     bool is_expected = true;
     const auto saved = saves.commit(*this, [&]() -> Result<> {
         const std::string step = fmt::format("{}_save: ", side(owner));
-        is_expected = !expected ||
-                      TRY(first<FileRow>(step, ask_files(owner, "content, encoding, parts", "=", place))) == *expected;
+        is_expected = !expected || TRY(find_row(owner, place)) == *expected;
         if (!is_expected) return {};
         TRY(check_quota(owner, place, file.text().size(), quota_bytes));
         useless =
@@ -209,18 +209,32 @@ Result<> ServerStore::disown_parts(std::int64_t parts) {
                                       {parts, unowned}));
 }
 
-/// From the last to the one without which nobody would find the others. What fails is left to another start.
+/// If nobody owns them: from the last to the one that says so. What fails is left to another start.
 void ServerStore::remove_parts(std::int64_t parts) {
     for (bool is_left = true; is_left;) {
         const auto removed = commit_part([&]() -> Result<> {
             is_left = TRY(ask("DELETE FROM {storage_parts} WHERE file = $1 AND number > "
-                              "(SELECT MAX(number) FROM {storage_parts} WHERE file = $1) - 8",
-                              {parts}))
+                              "(SELECT MAX(number) FROM {storage_parts} WHERE file = $1) - 8 AND "
+                              "EXISTS (SELECT 1 FROM {storage_parts} WHERE file = $1 AND number = $2)",
+                              {parts, unowned}))
                           .changed > 0;
             return {};
         });
         if (!removed) return;
     }
+}
+
+/// Only some connections are lent for this, so that nobody with a small file finds all of them busy.
+Result<std::string> ServerStore::read_parts(std::int64_t parts) {
+    large_reads.acquire();
+    const std::unique_ptr<std::counting_semaphore<>, void (*)(std::counting_semaphore<>*)> lent(
+        &large_reads, [](auto* all) { all->release(); });
+    auto found = TRY(all<std::string>("load parts: ", ask("SELECT content FROM {storage_parts} "
+                                                          "WHERE file = $1 AND number >= 0 ORDER BY number",
+                                                          {parts})));
+    std::string text;
+    for (std::string& part : found) text += std::exchange(part, {});
+    return text;
 }
 
 Result<> ServerStore::remove_unowned_parts() {
@@ -241,39 +255,30 @@ Result<std::optional<std::string>> ServerStore::load_file(const FileOwner& owner
     return find_file(owner, TRY(normalize_storage_path(path)), kind, row);
 }
 
-/// One question finds the row and its parts, so that both are of the same save.
 Result<std::optional<std::string>> ServerStore::find_file(const FileOwner& owner, std::string_view place, Content kind,
                                                           std::optional<FileRow>& row) {
-    const std::string step = fmt::format("{}_load: ", side(owner));
-    const auto question = fmt::format(
-        "SELECT kept.content, encoding, parts, part.content FROM {{{}_storage}} AS kept "
-        "LEFT JOIN {{storage_parts}} AS part ON file = parts WHERE path = $1{} ORDER BY number",
-        side(owner), owner.player_id ? " AND player_id = $2" : "");
-    auto answer = owner.player_id ? ask(question, {place, *owner.player_id}) : ask(question, {place});
-    auto rows = TRY(std::move(answer).in(step)).rows;
-    if (rows.empty()) return std::nullopt;
-
-    Columns columns(rows.front());
-    read(columns, row.emplace());
-    if (!columns.fault.empty()) return Failure{step + columns.fault};
-    std::string text = row->content;
-    if (row->parts && text == in_parts) {
-        std::size_t size = 0;
-        for (const auto& values : rows)
-            if (const auto* part = std::get_if<std::string>(&values.back())) size += part->size();
-        text.clear();
-        text.reserve(size);
-        for (auto& values : rows) {
-            const auto* part = std::get_if<std::string>(&values.back());
-            if (!part) return Failure{step + "its parts are missing"};
-            text += *part;
-            values.clear();  // it may be a large file
+    std::string text;
+    for (std::optional<std::int64_t> missing;;) {
+        row = TRY(find_row(owner, place));
+        if (!row) return std::nullopt;
+        if (!row->parts || row->content != in_parts) {
+            text = row->content;
+            break;
         }
+        if (missing == row->parts) return Failure{fmt::format("{}_load: parts of the file are missing", side(owner))};
+        text = TRY(read_parts(*row->parts));
+        if (std::int64_t(text.size()) == row->size) break;
+        missing = row->parts;  // since another save has just taken their place
     }
     const bool is_encoded = row->encoding ? *row->encoding == as_base64 : kind == Content::bytes;
     if (is_encoded)
         if (auto bytes = from_base64(text)) return std::move(*bytes);  // else an older release wrote a text
     return text;
+}
+
+Result<std::optional<FileRow>> ServerStore::find_row(const FileOwner& owner, std::string_view place) {
+    return first<FileRow>(fmt::format("{}_load: ", side(owner)),
+                          ask_files(owner, "content, encoding, parts, size", "=", place));
 }
 
 Result<bool> ServerStore::file_exists(const FileOwner& owner, std::string_view path) {

@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <memory>
 #include <optional>
+#include <semaphore>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -148,6 +149,7 @@ private:
                                   std::string_view path);
     Result<std::optional<std::string>> find_file(const FileOwner& owner, std::string_view place, Content kind,
                                                  std::optional<FileRow>& row);
+    Result<std::optional<FileRow>> find_row(const FileOwner& owner, std::string_view place);
     Result<bool> replace_file(const FileOwner& owner, std::string_view place, const EncodedFile& file,
                               std::optional<std::uint64_t> quota_bytes, const std::optional<FileRow>* expected);
     Result<StoreAnswer> write_row(const FileOwner& owner, std::string_view place, const EncodedFile& file,
@@ -157,6 +159,7 @@ private:
 
     Result<> commit_part(const SharedCommits::Work& work);
     Result<std::int64_t> write_parts(std::string_view text);
+    Result<std::string> read_parts(std::int64_t parts);
     Result<> disown_parts(std::int64_t parts);
     void remove_parts(std::int64_t parts);
 
@@ -164,6 +167,7 @@ private:
     const std::string prefix;
     SharedCommits saves;
     FairMutex large_files;  // held for each part of one that is written or removed
+    std::counting_semaphore<> large_reads{4};
 };
 
 struct StoreConfig {
