@@ -31,9 +31,9 @@ void close_to_others(const std::string& database) {
 
 using Connection = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
 
-Result<Connection> connect(const std::string& path, int more_flags = 0) {
+Result<Connection> connect(const std::string& path) {
     sqlite3* opened = nullptr;
-    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX | more_flags;
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX;
     const int state = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
     Connection connection(opened, sqlite3_close);
     if (state != SQLITE_OK) return Failure{sqlite3_errmsg(opened)};
@@ -227,7 +227,7 @@ Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
         if (file >= 0) close(file);
     }
     const std::string step = fmt::format("open sqlite {}: ", path);
-    auto driver = std::make_unique<SqliteDriver>(path, TRY(connect(path, SQLITE_OPEN_CREATE).in(step)));
+    auto driver = std::make_unique<SqliteDriver>(path, TRY(connect(path).in(step)));
     // Fails for a file that was named by mistake, which then stays as it is.
     TRY(driver->query("SELECT 1 FROM sqlite_master", {}).in(step));
     close_to_others(driver->file());
