@@ -24,7 +24,8 @@ struct Version {
 };
 void PrintTo(const Version& version, std::ostream* out) { *out << version.language; }
 
-/// "watch" finds player 1 and uses them when they have gone, without a wait in between. They had a list in `bag`.
+/// "watch" finds player 1 and uses them when they have gone, without a wait in between, until it finds nobody there.
+/// They had a list in `bag`.
 const Version versions[] = {
     {"VorexBasic", "main.bas", R"(
 VOREXNET
@@ -41,6 +42,9 @@ SUB Watch()
   PLAYERS(1).n = PLAYERS(1).n + 5
   last = POP(PLAYERS(1).bag)
   EVENT CLIENT 2 "Say" ("left " + PLAYERS(1).NAME$ + PLAYERS(1).n + last + PLAYERS(1).bag(0))
+  WHILE PLAYERS(1).SLOT = 1
+  WEND
+  EVENT CLIENT 2 "Say" ("gone")
 END SUB
 CALL EVENT Watch() AS "watch")" + stay},
     {"VorexBasic2", "main.vorex", R"(
@@ -55,6 +59,9 @@ FUNCTION Watch()
   players(1).n = players(1).n + 5
   last = POP(players(1).bag)
   Say(2, "left " + players(1).name + players(1).n + last + players(1).bag(0))
+  WHILE players(1) <> NULL
+  WEND
+  Say(2, "gone")
 END FUNCTION
 CALL EVENT Watch, "watch")" + stay},
     {"Python", "main.py", R"(
@@ -66,6 +73,8 @@ def watch():
     while vorex.players[1]["connected"]: pass
     vorex.players[1]["n"] += 5
     say(2, f"left {vorex.players[1]['name']}{vorex.players[1]['n']}{vorex.players[1]['bag'].pop()}{vorex.players[1]['bag'][0]}")
+    while 1 in vorex.players: pass
+    say(2, "gone")
 vorex.call_event(watch, "watch")
 while True: vorex.delay(60000))"},
     {"Luau", "main.luau", R"lua(
@@ -77,6 +86,8 @@ vorex.call_event(function()
   vorex.players[1].n += 5
   local bag = vorex.players[1].bag
   say(2, `left {vorex.players[1].name}{vorex.players[1].n}{bag[2]}{bag[1]}`)
+  while vorex.players[1] do end
+  say(2, "gone")
 end, "watch")
 while true do vorex.delay(60000) end)lua"},
     {"JavaScript", "main.js", R"js(
@@ -87,6 +98,8 @@ vorex.call_event(() => {
   while (vorex.players[1].connected);
   vorex.players[1].n += 5;
   say(2, `left ${vorex.players[1].name}${vorex.players[1].n}${vorex.players[1].bag.pop()}${vorex.players[1].bag[0]}`);
+  while (vorex.players[1]);
+  say(2, "gone");
 }, "watch");
 await new Promise(() => {});)js"},
 };
@@ -103,6 +116,7 @@ TEST_P(Overlapping, whomAHandlerHasFoundStaysUsableUntilItWaits) {
     EXPECT_EQ(bob.hear(), "found Ann");
     ann.send(R"({"type":"leave"})");
     EXPECT_EQ(bob.hear(), "left Ann576");
+    EXPECT_EQ(bob.hear(), "gone");
 }
 
 /// Each main program counts in a field that others change, too, until "rest" comes, and notes how far it has come.

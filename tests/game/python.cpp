@@ -40,6 +40,7 @@ TEST(Python, quotesTheGamesLinesFromAnArchive) {
     server.status();
 }
 
+/// What the engine has open is saved all the same, and the log names what only the program could have saved.
 TEST(Python, keepsNoServerFromEnding) {
     const TemporaryPath folder = make_folder_with({});
     const std::string pipe = folder.path() / "pipe";
@@ -47,6 +48,9 @@ TEST(Python, keepsNoServerFromEnding) {
     RunningServer server(Files{{"main.py", "import collections, functools, random\npipe = '" + pipe + "'\n" + begin +
                                                R"(
 if slot:
+    vorex.basic('OPEN "log.txt" FOR APPEND AS #1\nPRINT #1, "kept"')
+    lost, fragment = open("lost.txt", "w"), open("fragment.txt", "w").__enter__()
+    open("saved.txt", "w").close()
     read = functools.partial(random._os.read, random._os.open(pipe, 0), 1)
     collections.deque(iter(read, b"")))" + wait}});
     const Player ann(server, "Ann");
@@ -60,6 +64,9 @@ if slot:
     server.signal(SIGTERM);
     EXPECT_EQ(server.status(), 0);
     EXPECT_TRUE(server.logged("a program can't be stopped; the server ends without it"));
+    EXPECT_EQ(server.saved("log.txt", "sim_Ann"), "kept");
+    EXPECT_TRUE(server.logged("'lost.txt' of player 'Ann' (slot 1, id: sim_Ann) is lost"));
+    EXPECT_THAT(server.log(), AllOf(Not(HasSubstr("fragment.txt")), Not(HasSubstr("saved.txt"))));
     ::close(writer);
 }
 

@@ -124,13 +124,15 @@ CALL EVENT Shoot() AS "OnServerBroadcast"
     EXPECT_THAT(ann.hear(), StartsWith("PLAYER [1, "));
 }
 
-TEST(Signals, thatDoNotFitTheHostsHandlerDoNotEndTheGame) {
+TEST(Signals, thatDoNotFitTheirHandlerEndNoProgram) {
     RunningServer server(shoots + stay);
     Player ann(server, "Ann"), eve(server, "Eve");
     eve.signal_host("shoot", {number(1), number(2)});
     EXPECT_TRUE(server.logged("signal 'shoot' from slot 2 has 2 argument(s), its handler takes 1"));
-    eve.signal_own("shoot");
-    eve.await(R"({"type":"exit","code":1})");
+    ann.signal_own("shoot");
+    EXPECT_TRUE(server.logged("signal 'shoot' from slot 1 has 0 argument(s), its handler takes 1"));
+    ann.signal_own("shoot", {number(4)});
+    EXPECT_EQ(ann.hear(), "PLAYER 4");
     ann.signal_host("shoot", {number(3)});
     EXPECT_EQ(ann.hear(), "HOST 3");
 }

@@ -179,6 +179,14 @@ TEST(Maps, AreWalkedRowByRow) {
         FOR MAPDATA LAYER 3 (99, 99)-(-5, 0) AS x, y, text$
           texts$ = texts$ + (x, y) + text$
         NEXT MAPDATA
+        place.far = [{layers: [7, 3]}]
+        FOR MAPDATA LAYER place.far(0).layers(1) (2, 0)-(2, 0) AS x, y, text$
+          texts$ = texts$ + text$
+        NEXT MAPDATA
+        layers = [3]
+        FOR MAPDATA LAYER layers(0) (2, 0)-(2, 0) AS x, y, text$
+          texts$ = texts$ + text$
+        NEXT MAPDATA
         FOR MAPDATA LAYER three (1, 0)-(2, 1) AS x, y, text$, tile
           tiles$ = tiles$ + (x, y, tile)
           IF y = 1 THEN EXIT FOR
@@ -188,7 +196,7 @@ TEST(Maps, AreWalkedRowByRow) {
         FOR MAPDATA LAYER place.far (0, 0)-(1, 1) AS x, y, text$
         NEXT MAPDATA)"),
               "FOR MAPDATA: layer 259 is out of range | Use a number from 0 to 255.");
-    EXPECT_EQ(game["TEXTS$"], "(2, 0)door");
+    EXPECT_EQ(game["TEXTS$"], "(2, 0)doordoordoor");
     EXPECT_EQ(game["TILES$"], "(1, 0, 2)(2, 0, 0)(1, 1, 1)");
 }
 

@@ -9,6 +9,7 @@
 #include "vorexcart/reader.h"
 #include "vorexcart/writer.h"
 #include "vorexcrypto/crypto.h"
+#include "vorexcrypto/encoding.h"
 
 using namespace vorex;
 using testing::ElementsAre;
@@ -41,6 +42,18 @@ protected:
     const ScratchFolder folder;
     const fs::path archive = folder / "pong.vorexcart", unpacked = folder / "made" / "unpacked";
 };
+
+TEST_F(Cart, IsSignedByTheScriptWithAKeyOfOnesOwn) {
+    const std::string key = folder / "key.pem", hex = folder / "public";
+    pack(writer());
+    const std::string command = "openssl genpkey -algorithm ed25519 -out '" + key + "' && '" + source_folder() +
+                                "/scripts/sign-cart.sh' '" + archive.string() + "' '" + key + "' > '" + hex + "'";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    std::string printed;
+    std::ifstream(hex) >> printed;
+    EXPECT_EQ(fault({secret, from_hex(printed)}), "");
+    EXPECT_THAT(fault({secret, public_key_of(seed)}), HasSubstr("Invalid signature"));
+}
 
 TEST_F(Cart, GivesBackTheFolderThatWasPacked) {
     const std::pair<const char*, std::string> files[] = {

@@ -51,9 +51,33 @@ void Compiler::compile_call_expression(const Basic2Expr& call) {
 }
 
 void Compiler::compile_started_call(const Basic2Expr& call, Op mark) {
+    const Callee callee = resolve_callable(call.operands[0]);
+    if (callee && array_to_write_back({callee, std::span(call.operands).subspan(1)})) {
+        compile_started_change(call);
+        emit(mark);
+        emit(Op::CallValue, call.operands.size() - 2);
+        return;
+    }
     compile_call_expression(call);
     emit(program.code.back());
     program.code[here() - 2] = {mark};
+}
+
+/// The thread writes the changed array back, so it runs a function that holds the whole call. Pushes that function and
+/// all arguments but the array.
+void Compiler::compile_started_change(const Basic2Expr& call) {
+    Basic2Expr inside = call;
+    std::vector<Parameter> parameters;
+    for (Basic2Expr& item : std::span(inside.operands).subspan(2)) {
+        parameters.push_back({" item " + std::to_string(parameters.size())});
+        const bool spread = item.spread;
+        item = make_name(parameters.back().name);
+        item.spread = spread;
+    }
+    Block& lines = made_up.emplace_back();
+    lines.push_back({.kind = Basic2Statement::Kind::return_, .line = body.line, .value = chain_of(std::move(inside))});
+    compile_function_literal(capital_letters(dotted_name(call.operands[0])), std::move(parameters), lines, true);
+    compile_all(std::span(call.operands).subspan(2));
 }
 
 void Compiler::compile_method_call(const Basic2Expr& member, ArgumentList arguments) {

@@ -134,6 +134,7 @@ private:
     // calls.cpp
     void compile_call_expression(const Basic2Expr& call);
     void compile_started_call(const Basic2Expr& call, Op mark);
+    void compile_started_change(const Basic2Expr& call);
     void compile_method_call(const Basic2Expr& member, ArgumentList arguments);
     /// Ends with the first instruction, which takes the count last, or with the second if anything is spread.
     void compile_arguments_for(Instr counted, std::uint32_t Instr::*count, Instr framed, ArgumentList arguments);
@@ -215,6 +216,7 @@ private:
 
     Body body;
     std::deque<std::function<void()>> put_off;  // functions whose code is still to be written
+    std::deque<Block> made_up;                  // lines of such functions that nobody wrote
     ByName<std::uint32_t> global_slots, member_slots, text_constants;
     NameSet imported_files, initialised_constants;
     std::size_t import_depth = 0;

@@ -53,6 +53,8 @@ public:
     Expr variable(const std::string& name);
 
     Expr member_of(Expr object, Pair ident);
+    /// What the fields and indices among the pair's children lead to, from that value on.
+    Expr after_steps(Expr value, Pair pair);
     /// (...) behind something; `by_name`: behind a name of its own, which may be a function's.
     Expr indexed(Expr object, Pair arg_list, bool by_name);
 

@@ -162,18 +162,23 @@ Expr Builder::indexed(Expr object, Pair arg_list, bool by_name) {
 Expr Builder::member_of(Expr object, Pair ident) { return member_node(std::move(object), *symbol(ident), program); }
 
 Expr Builder::postfix(Pair pair) {
-    auto at = pair.children().begin();
-    const Pair first = (*at).child();
+    const Pair first = pair.child().child();
     Expr made = first.rule() == classic::ident        ? variable(first)
                 : first.rule() == classic::expression ? expression(first)
                                                       : literal(first);
+    return after_steps(std::move(made), pair);
+}
+
+Expr Builder::after_steps(Expr made, Pair pair) {
     bool by_name = made.kind == ExprKind::Var || made.kind == ExprKind::Pseudo;
-    for (; ++at != std::default_sentinel; by_name = false) {
-        const Pair step = (*at).child();
+    for (const Pair child : pair.children()) {
+        if (child.rule() != classic::postfix_op) continue;
+        const Pair step = child.child();
         if (step.rule() == classic::member_access)
             made = member_of(std::move(made), step.child());
         else
             made = indexed(std::move(made), step.child(), by_name);
+        by_name = false;
     }
     return made;
 }

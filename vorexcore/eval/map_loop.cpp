@@ -28,10 +28,8 @@ void for_mapdata(const Stmt& s, ExecContext& c) {
 void build_for_mapdata(Pair pair, Stmt& made, Builder& b) {
     if (const Pair layer = pair.find(classic::for_mapdata_layer)) {
         const Pair which = layer.child();
-        Expr number = which.rule() == classic::ident ? b.variable(which) : b.expression(which);
-        for (Pair step : layer.children())
-            if (step.rule() == classic::member_access) number = b.member_of(std::move(number), step.child());
-        made.args.push_back(std::move(number));
+        made.args.push_back(which.rule() == classic::ident ? b.after_steps(b.variable(which), layer)
+                                                           : b.expression(which));
         made.variant = 1;
     }
     made.args.push_back(b.expression(pair.find(classic::expression)));

@@ -156,6 +156,12 @@ void ExecContext::wait_while_paused() {
     while ((program.signals & Program::PAUSED) && channel_wait(std::chrono::milliseconds(50), stopping)) {}
 }
 
+bool ExecContext::relies_on_the_departed() {
+    const auto now = std::chrono::steady_clock::now();
+    if (met_departed < last_look) met_departed = now;
+    return now - met_departed <= std::chrono::seconds(1);
+}
+
 bool ExecContext::wait(std::chrono::nanoseconds time) {
     const bool goes_on = channel_wait(time, stopping);
     look_anew();

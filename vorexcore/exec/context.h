@@ -139,6 +139,9 @@ public:
         last_look = std::chrono::steady_clock::now();
         shared_reads.let_go();
     }
+    /// Asked where it meets one who has left since then: false once it has gone on with such players for a second, or a
+    /// loop that never waits would never see anybody leave.
+    bool relies_on_the_departed();
     /// Waits for as long as the program is paused.
     void wait_while_paused();
     /// Something that the thread does in the middle of its work, such as working out a breakpoint's condition. Another
@@ -319,8 +322,8 @@ public:
     std::vector<std::string> state_stack;  // whose handlers are running
     /// INSTATE$: the state whose handler is running is still the current one.
     bool in_state() const { return state ? !state_stack.empty() && state_stack.back() == *state : state_stack.empty(); }
-    std::int32_t purchase_index = -1;                 // of the product that a FOR PURCHASE loop is at
-    std::chrono::steady_clock::time_point last_look;  // see look_anew()
+    std::int32_t purchase_index = -1;                               // of the product that a FOR PURCHASE loop is at
+    std::chrono::steady_clock::time_point last_look, met_departed;  // see look_anew() and relies_on_the_departed()
     SharedReads shared_reads;
 
 private:

@@ -234,6 +234,25 @@ std::vector<HandleNumber> FileHandles::taken_by(const ExecContext& thread) const
     return numbers;
 }
 
+// ---- a script's own file objects ----
+
+void FileHandles::note_writer(const void* writer, std::string path) {
+    const std::lock_guard hold(writers_lock);
+    writers[writer] = std::move(path);
+}
+
+void FileHandles::forget_writer(const void* writer) {
+    const std::lock_guard hold(writers_lock);
+    writers.erase(writer);
+}
+
+std::vector<std::string> FileHandles::noted_files() const {
+    std::vector<std::string> files;
+    const std::lock_guard hold(writers_lock);
+    for (const auto& [writer, path] : writers) files.push_back(path);
+    return files;
+}
+
 // ---- the shared numbers ----
 
 std::string_view what_holds(const Program& program, HandleNumber number) {

@@ -55,6 +55,13 @@ public:
     void take(HandleNumber number, const ExecContext& thread);
     void give_back(HandleNumber number);
     std::vector<HandleNumber> taken_by(const ExecContext& thread) const;
+
+    // A script's own file objects hold what they save until they are closed. They are noted, so that a server which has
+    // to end without them can name the files.
+    void note_writer(const void* writer, std::string path);
+    void forget_writer(const void* writer);
+    std::vector<std::string> noted_files() const;
+
     // -1 when it isn't open.
     std::int64_t position(HandleNumber number) const;
     std::int64_t length(HandleNumber number) const;
@@ -88,6 +95,9 @@ private:
     std::condition_variable_any given_back;
     std::map<HandleNumber, const ExecContext*> takers;
     std::map<const ExecContext*, HandleNumber> waiting;
+
+    mutable std::mutex writers_lock;
+    std::map<const void*, std::string> writers;
 };
 
 // Files, DATA blocks and databases share the numbers from 1 to 255.

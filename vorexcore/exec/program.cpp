@@ -83,6 +83,12 @@ void Program::at_end(std::function<void()> action) {
     end_actions.push_back(std::move(action));
 }
 
+void Program::save_open_files(bool cut_short) {
+    if (!loader) return;
+    for (const auto& failure : files->close_all(*loader, cut_short)) warn("[VorexCore] Warning: {}", failure);
+    for (const auto& failure : databases->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
+}
+
 void Program::end() {
     const bool cut_short = is_ending();
     kill();
@@ -92,10 +98,7 @@ void Program::end() {
     threads->join_all();
     timers->join_all();
     threads->join_all();  // a last tick may have fired an event
-    if (loader) {
-        for (const auto& failure : files->close_all(*loader, cut_short)) warn("[VorexCore] Warning: {}", failure);
-        for (const auto& failure : databases->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
-    }
+    save_open_files(cut_short);
     std::vector<std::function<void()>> actions;
     {
         std::lock_guard hold(lock);

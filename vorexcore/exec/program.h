@@ -118,6 +118,8 @@ public:
     void at_end(std::function<void()> action);
     /// Stops and joins all threads, saves open files and does what at_end() was given. A second call does nothing new.
     void end();
+    /// Closes all files and databases. A file that a stop has cut short replaces no other.
+    void save_open_files(bool cut_short);
 
     bool killed() const { return signals.load(std::memory_order_relaxed) & KILLED; }
     /// Ends every thread of the program and every wait that one of them is in, as soon as nobody puts that off.

@@ -207,6 +207,7 @@ enum class Report : std::uint16_t {
     file_io_on_client,
     bound_polygon_on_server,
     render_on_server,
+    layer_chosen_on_server,
     resource_load_on_server,
     audio_on_server,
 

@@ -1,6 +1,7 @@
 #include "vorexcore/javascript/load.h"
 
 #include <fmt/format.h>
+#include <js/Array.h>
 #include <js/CompileOptions.h>
 #include <js/ErrorReport.h>
 #include <js/Exception.h>
@@ -11,6 +12,7 @@
 #include "vorexcore/javascript/engine.h"
 #include "vorexcore/javascript/library.h"
 #include "vorexcore/javascript/runner.h"
+#include "vorexcore/javascript/texts.h"
 
 namespace vorex::javascript {
 namespace {
@@ -38,16 +40,7 @@ public:
         const JS::RootedObject global(js, new_global(js));
         if (!global) return Failure{"JavaScript has no memory for another engine"};
         const JSAutoRealm realm(js, global);
-        for (const std::string& path : code->mentioned_from(main_file)) {
-            const auto source = TRY(code->read(path));
-            JS::CompileOptions options(js);
-            options.setFileAndLine(path.c_str(), 1);
-            JS::SourceText<mozilla::Utf8Unit> text;
-            if (!text.init(js, source.data(), source.size(), JS::SourceOwnership::Borrowed) ||
-                !JS::CompileModule(js, options, text))
-                return Failure{fmt::format("{}:{}", path, words_of_slip(js))};
-        }
-        return {};
+        return code->read_all(main_file, [&](const script::ModuleSource& file) { return read(js, file); });
     }
     Run build(Program& program) const override {
         const auto runner = std::make_shared<Runner>(program, code, main_file);
@@ -56,6 +49,26 @@ public:
     }
 
 private:
+    /// Compiles a file, and lists what it imports.
+    static Result<std::vector<std::string>> read(JSContext* js, const script::ModuleSource& file) {
+        const auto failure = [&] { return Failure{fmt::format("{}:{}", file.path, words_of_slip(js))}; };
+        JS::CompileOptions options(js);
+        options.setFileAndLine(file.path.c_str(), 1);
+        JS::SourceText<mozilla::Utf8Unit> text;
+        if (!text.init(js, file.text.data(), file.text.size(), JS::SourceOwnership::Borrowed)) return failure();
+        const JS::RootedObject module(js, JS::CompileModule(js, options, text));
+        const JS::RootedObject requests(js, module ? JS::GetRequestedModules(js, module) : nullptr);
+        std::uint32_t count = 0;
+        if (!requests || !JS::GetArrayLength(js, requests, &count)) return failure();
+        std::vector<std::string> names;
+        JS::RootedValue request(js);
+        for (std::uint32_t i = 0; i < count; ++i) {
+            if (!JS_GetElement(js, requests, i, &request)) return failure();
+            names.push_back(text_of(js, JS::GetRequestedModuleSpecifier(js, request)).value_or(""));
+        }
+        return names;
+    }
+
     const std::shared_ptr<const script::GameCode> code;
     const std::string main_file;
 };

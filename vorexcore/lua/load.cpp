@@ -37,17 +37,17 @@ public:
     Result<> check() const {
         const std::unique_ptr<lua_State, void (*)(lua_State*)> state(luaL_newstate(), lua_close);
         if (!state) return Failure{"Lua has no memory for another engine"};
-        for (const std::string& path : translations->code.mentioned_from(main_file)) {
-            const auto text = TRY(translations->code.read(path));
-            const auto translated = translate(text);
+        const auto read = [&](const script::ModuleSource& file) -> Result<std::vector<std::string>> {
+            const auto translated = translate(file.text);
             if (const auto* slip = std::get_if<Slip>(&translated))
-                return Failure{fmt::format("{}:{}: {}", path, slip->line, slip->message)};
+                return Failure{fmt::format("{}:{}: {}", file.path, slip->line, slip->message)};
             const auto& chunk = std::get<std::string>(translated);
-            if (luaL_loadbufferx(state.get(), chunk.data(), chunk.size(), ("@" + path).c_str(), "t") != LUA_OK)
+            if (luaL_loadbufferx(state.get(), chunk.data(), chunk.size(), ("@" + file.path).c_str(), "t") != LUA_OK)
                 return Failure{lua_tostring(state.get(), -1)};
             lua_settop(state.get(), 0);
-        }
-        return {};
+            return required_names(file.text);
+        };
+        return translations->code.read_all(main_file, read);
     }
     Run build(Program& program) const override {
         const auto engine = std::make_shared<Engine>(program, main_file, translations);

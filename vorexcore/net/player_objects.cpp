@@ -75,11 +75,17 @@ GameValue read_player(ExecContext& context, std::int64_t slot) {
     return player && player->connected ? player_object(*player) : GameValue(0);
 }
 
+/// Whoever has left since the thread has found them there, as long as it may go on with them.
+static std::optional<PlayerRecord> relied_on(ExecContext& context, ProgramSlot slot) {
+    auto departed = context.program.net->departed_player(slot, context.last_look);
+    return departed && context.relies_on_the_departed() ? std::move(departed) : std::nullopt;
+}
+
 GameValue find_player(ExecContext& context, std::int64_t slot) {
     const Program& program = context.program;
     GameValue player = read_player(context, slot);  // first, or they could leave between the two questions
     if (!program.net || !is_slot(slot)) return player;
-    const auto departed = program.net->departed_player(static_cast<ProgramSlot>(slot), context.last_look);
+    const auto departed = relied_on(context, static_cast<ProgramSlot>(slot));
     return departed ? player_object(*departed) : player;
 }
 
@@ -108,14 +114,14 @@ static const void* solo_field(Program& program, SharedRecord record, std::string
 }
 
 /// As the thread may rely on them: see find_player().
-static std::optional<PlayerRecord> player_in(const ExecContext& context, SharedRecord record, std::int64_t slot) {
+static std::optional<PlayerRecord> player_in(ExecContext& context, SharedRecord record, std::int64_t slot) {
     const Program& program = context.program;
     if (record == SharedRecord::me && !program.has_slot) return {};
     if (record == SharedRecord::player && !is_slot(slot)) return {};
     const auto number = static_cast<ProgramSlot>(record == SharedRecord::me ? program.slot : slot);
     auto player = program.net->player_identity(number);
     if (record == SharedRecord::player)
-        if (auto departed = program.net->departed_player(number, context.last_look)) return departed;
+        if (auto departed = relied_on(context, number)) return departed;
     return player && player->connected ? std::move(player) : std::nullopt;
 }
 

@@ -34,7 +34,7 @@ public:
     LanguageKind language() const override { return LanguageKind::Python; }
     Result<> check() const {
         if (!new_interpreter()) return Failure{"Python has no memory for another interpreter"};
-        const Result<> sound = check_files();
+        const Result<> sound = code->read_all(main_file, [&](const script::ModuleSource& file) { return read(file); });
         end_interpreter();
         return sound;
     }
@@ -45,12 +45,23 @@ public:
     }
 
 private:
-    Result<> check_files() const {
-        for (const std::string& path : code->mentioned_from(main_file)) {
-            const std::string source = TRY(code->read(path));
-            if (!compiled->compile(path, source)) return Failure{summary_of(take_exception().get())};
+    /// Compiles a file, and lists those that it may import.
+    Result<std::vector<std::string>> read(const script::ModuleSource& file) const {
+        const auto code = compiled->compile(file.path, file.text);
+        if (!code) return Failure{summary_of(take_exception().get())};
+        const Ref names(PyDict_New()), lister = embedded_code("imports"), made = CompiledFiles::code_of(*code);
+        if (!names || !lister || !made || !Ref(PyEval_EvalCode(lister.get(), names.get(), names.get())))
+            return Failure{summary_of(take_exception().get())};
+        const Ref modules(
+            PyObject_CallFunction(PyDict_GetItemString(names.get(), "modules"), "Os", made.get(), file.path.c_str()));
+        if (!modules) return Failure{summary_of(take_exception().get())};
+        std::vector<std::string> files;
+        for (Py_ssize_t i = 0; i < PyList_GET_SIZE(modules.get()); ++i) {
+            const std::string module(text_of(PyList_GET_ITEM(modules.get(), i)).value_or(""));
+            const bool is_package = this->code->has(module + "/__init__.py");
+            files.push_back(module + (is_package ? "/__init__.py" : ".py"));
         }
-        return {};
+        return files;
     }
 
     const std::string main_file;

@@ -6,7 +6,7 @@
 
 #include "vorexcore/python/natives.h"
 
-extern const std::string_view python_prelude, python_urllib_error, python_urllib_request;
+extern const std::string_view python_imports, python_prelude, python_urllib_error, python_urllib_request;
 
 namespace vorex::python {
 namespace {
@@ -47,6 +47,7 @@ bool is_exported(PyObject* name) {
 Ref embedded_code(std::string_view module) {
     static auto& compiled = *new CompiledFiles;
     const std::string_view source = module == "vorex"            ? python_prelude
+                                    : module == "imports"        ? python_imports
                                     : module == "urllib.request" ? python_urllib_request
                                     : module == "urllib.error"   ? python_urllib_error
                                                                  : "";

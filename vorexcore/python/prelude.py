@@ -93,9 +93,11 @@ class _Saving:
         super().__init__(kept)
         self.seek(0, 2)
         self._vorex_path, self._vorex_kept = path, kept
+        _note_writer(self)
 
     def __enter__(self):
         self._vorex_in_block = True
+        _forget_writer(self)  # what a stop cuts short here isn't to be saved
         return super().__enter__()
 
 

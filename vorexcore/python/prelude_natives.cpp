@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/ops/behavior.h"
 #include "vorexcore/python/module.h"
@@ -204,7 +205,23 @@ PyObject* close_writer(PyObject*, PyObject* writer) {
     try {
         if (!Ref(save_writer(writer, hold->interpreter))) return nullptr;
     } catch (const std::exception& fault) { return PyErr_Format(PyExc_OSError, "%s", fault.what()); }
+    hold->interpreter.session.program.files->forget_writer(writer);
     return PyObject_CallMethod(writer, "_vorex_close", nullptr);
+}
+
+PyObject* note_writer(PyObject*, PyObject* writer) {
+    return as_native([&](PythonCaller& caller) {
+        const Ref path = attribute(writer, "_vorex_path");
+        caller.session.program.files->note_writer(writer, std::string(text_of(path.get()).value_or("")));
+        return Py_NewRef(Py_None);
+    });
+}
+
+PyObject* forget_writer(PyObject*, PyObject* writer) {
+    return as_native([&](PythonCaller& caller) {
+        caller.session.program.files->forget_writer(writer);
+        return Py_NewRef(Py_None);
+    });
 }
 
 PyObject* as_method(PyObject*, PyObject* native) { return PyInstanceMethod_New(native); }
@@ -219,6 +236,7 @@ PyMethodDef prelude_natives[] = {
     {"_has_file", has_file, METH_O},         {"_has_code", has_code, METH_O},
     {"_has_modules", has_modules, METH_O},   {"_game_code", game_code, METH_O},
     {"_own_code", own_code, METH_O},         {"_close_writer", close_writer, METH_O},
+    {"_note_writer", note_writer, METH_O},   {"_forget_writer", forget_writer, METH_O},
     {"_as_method", as_method, METH_O},       {},
 };
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <vector>
 
 #include "vorexcore/exec/loader.h"
@@ -85,17 +86,6 @@ FindText GameCode::find_text() const {
     };
 }
 
-std::vector<std::string> GameCode::mentioned_from(const std::string& main_file) const {
-    std::vector<std::string> reached = {main_file};
-    for (std::size_t i = 0; i < reached.size(); ++i) {
-        const auto text = read(reached[i]);
-        for (const auto& [path, _] : files)
-            if (text && text->find(fs::path(path).stem()) != text->npos && !std::ranges::count(reached, path))
-                reached.push_back(path);
-    }
-    return reached;
-}
-
 Result<ModuleSource> GameCode::find_module(std::string_view name, std::string_view importer) const {
     const bool is_relative = name.starts_with("./") || name.starts_with("../");
     const fs::path path = (is_relative ? fs::path(importer).parent_path() / name : fs::path(name)).lexically_normal();
@@ -108,6 +98,19 @@ Result<ModuleSource> GameCode::find_module(std::string_view name, std::string_vi
     for (const std::string& candidate : candidates)
         if (has(candidate)) return ModuleSource{candidate, TRY(read(candidate))};
     return Failure{fmt::format("no module '{}' in the game (looked for {})", name, fmt::join(candidates, " and "))};
+}
+
+Result<> GameCode::read_all(const std::string& main_file, const Reader& read_file) const {
+    std::set<std::string> reached{main_file};
+    std::vector<ModuleSource> open{{main_file, TRY(read(main_file))}};
+    while (!open.empty()) {
+        const ModuleSource file = std::move(open.back());
+        open.pop_back();
+        for (const std::string& name : TRY(read_file(file)))
+            if (auto module = find_module(name, file.path); module && reached.insert(module->path).second)
+                open.push_back(*std::move(module));
+    }
+    return {};
 }
 
 std::optional<std::string> read_main_file(const GameCode& code, Session& session, ExecContext& context,

@@ -1,6 +1,7 @@
 // The files of a game in a script language, and what its author is told when one fails.
 #pragma once
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <span>
@@ -27,13 +28,15 @@ public:
     bool has(const std::string& path) const { return files.contains(path); }
     bool has_folder(const std::string& path) const;
     Result<std::string> read(const std::string& path) const;
-    /// The main file and all that it may import: files that it mentions, or that one of these does.
-    std::vector<std::string> mentioned_from(const std::string& main_file) const;
-
     /// The module that a file asks for. A name with `./` or `../` counts from that file, others from the game's folder,
     /// and none leads out of it. Where the name's last part has no ".", each ending is tried. A failure is the
     /// language's to raise.
     Result<ModuleSource> find_module(std::string_view name, std::string_view importer) const;
+
+    /// The names of the modules that a file asks for, or why it can't be read.
+    using Reader = std::function<Result<std::vector<std::string>>(const ModuleSource& file)>;
+    /// Has the main file read, and all that is imported from there, each once; answers the first failure.
+    Result<> read_all(const std::string& main_file, const Reader& read_file) const;
 
     /// The text of a file, for as long as this lives.
     FindText find_text() const;

@@ -6,6 +6,7 @@
 #include <list>
 #include <thread>
 
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/player_slot.h"
@@ -47,6 +48,13 @@ public:
             if (one->slot() == slot) return one;
         return nullptr;
     }
+    /// Those that haven't ended.
+    std::vector<std::shared_ptr<Program>> programs() {
+        std::vector<std::shared_ptr<Program>> all{{std::shared_ptr<void>(), &host}};
+        for (const auto& one : players())
+            if (auto program = one->running_program()) all.push_back(std::move(program));
+        return all;
+    }
     /// `tell` gives false when the buyer is leaving.
     void tell_buyer(std::string_view operation, std::string_view row, std::string_view user_id,
                     std::string_view product_id, const std::function<bool(PlayerSlot&)>& tell) const;
@@ -87,6 +95,7 @@ void NetManager::Slots::run_host() {
     game.run(host);
     say("[VorexNet] Player {} program finished", NetState::host_slot);
     if (game.setup.outlives_host) return;
+    if (!over.stopped()) say("[VorexNet] The host's program has ended, and the game with it");
     end_game();
     if (channel_wait(RunningGame::last_words, over)) say("[VorexNet] Initiating shutdown");
     over.stop();
@@ -245,6 +254,22 @@ std::shared_ptr<JoinedPlayer> NetManager::admit(const PlayerIdentity& player, st
 bool NetManager::running() const { return !slots->over.stopped(); }
 bool NetManager::wait(std::chrono::milliseconds longest) const { return channel_wait(longest, slots->over); }
 void NetManager::stop() { slots->stop(); }
+
+void NetManager::save_open_files() {
+    for (const auto& program : slots->programs()) program->save_open_files(true);
+}
+
+void NetManager::name_unsaved_files() const {
+    for (const auto& program : slots->programs()) {
+        const auto player = state().player_identity(program->slot);
+        for (const std::string& file : program->files->noted_files())
+            warn(
+                "[NetManager] Warning: '{}' of player '{}' (slot {}, id: {}) is lost: it was still open in a program "
+                "that can't be stopped",
+                log_text(file), log_text(player ? player->name : ""), program->slot,
+                log_text(player ? player->user_id : ""));
+    }
+}
 
 std::size_t NetManager::broadcast(std::string_view message, std::string_view kind) {
     const auto encoded =

@@ -46,6 +46,11 @@ public:
     bool wait(std::chrono::milliseconds longest) const;
     /// Lets nobody in any more, says good-bye to the players, and ends every program. Waits for them.
     void stop();
+    // A program may not end: it is inside a long call of its language's library, and others may wait for that.
+    /// Saves what all have open in the engine, as their ends would. Waits for the store.
+    void save_open_files();
+    /// The log names those whose own file objects still hold something.
+    void name_unsaved_files() const;
 
     /// An administrator's words: to every client, and to every program as the event "OnServerBroadcast". Answers how
     /// many players got them.

@@ -86,6 +86,17 @@ void PlayerSlot::play(RunningGame& game) {
     outbox->close(websocket::normal);
 }
 
+void PlayerSlot::free_program() {
+    std::shared_ptr<Program> freed;  // after the lock is let go
+    std::lock_guard hold(lock);
+    freed.swap(program);
+}
+
+std::shared_ptr<Program> PlayerSlot::running_program() const {
+    std::lock_guard hold(lock);
+    return program;
+}
+
 bool PlayerSlot::end(Reason reason) {
     const std::lock_guard until_told(leaving);
     {

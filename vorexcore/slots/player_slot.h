@@ -28,7 +28,9 @@ public:
     /// Runs the player's program and says good-bye. Afterwards nothing of the player is left but their record.
     void play(RunningGame& game);
     /// Once it has been played. The connection may be the last to let go of the rest, and has no time for this.
-    void free_program() { program.reset(); }
+    void free_program();
+    /// None once it is free.
+    std::shared_ptr<Program> running_program() const;
     /// Stops the program and tells the others that the player goes. The first reason counts: false for a later one.
     /// Doesn't wait for the program.
     bool end(Reason reason);
@@ -56,7 +58,7 @@ private:
 
     const std::shared_ptr<NetState> state;
     const ProgramSlot number;
-    std::unique_ptr<Program> program = std::make_unique<Program>();
+    std::shared_ptr<Program> program = std::make_shared<Program>();
     const std::shared_ptr<SlotBridge> bridge;
     const std::shared_ptr<InputState> input;
     const std::shared_ptr<SlotQueue> events, events_of_host;

@@ -44,6 +44,7 @@ struct IsFinite {
 void hand_over(ExecContext& context, Queue<SlotEvent>& deliveries) {
     Program& program = context.program;
     while (auto event = deliveries.receive(program.stop)) {
+        if (program.is_ending()) return;  // the rest is for another program of the player's
         const std::shared_ptr<void> turn = event->delivery->begin(program.stop);
         // The handler may save what was delivered at any moment, so the program doesn't end before it.
         const std::shared_ptr<void> unfinished = turn ? program.put_off_end() : nullptr;
@@ -143,10 +144,9 @@ bool QueueReader::decode_arguments(SlotEvent& event) {
     return true;
 }
 
-/// A wrong number of arguments is a fault that ends the program. A player may do that to their own, but not to the
-/// host's, with which the game would end for everybody.
+/// A wrong number of arguments is a fault that ends the program, and all that it takes is an empty line in a chat.
 bool QueueReader::may_be_fired(const SlotEvent& event, const std::string& name) {
-    if (!event.client || *event.client == program.slot) return true;
+    if (!event.client) return true;
     const auto handler = program.events->handler(name);
     if (!handler || !handler->takes_arguments) return true;
     const Callable target = find_callable(program, handler->callback.handler);

@@ -81,13 +81,14 @@ test("a restart puts the new game in the old one's place, with its saves and lim
 
 test("a slip in the main file or an imported one disturbs nobody, in any language", async t => {
     await Promise.all(Object.entries({
-        "main.vorex": ['IMPORT "foe"\nDO\n  DELAY 60000\nLOOP\n', "x = 1", "IF THEN"],
-        "main.py": ["import vorex, foe\nwhile True: vorex.delay(60000)", "x = 1", "def (:"],
-        "main.luau": ["require('foe') while true do vorex.delay(60000) end", "return 1", "local = 1"],
-        "main.js": ['import "./foe";\nwhile (true) await vorex.delay(60000);', "let x = 1;", "const = 1"],
+        "main.vorex": ['IMPORT "foe"\nthreshold = 1\nDO\n  DELAY 60000\nLOOP\n', "x = 1", "IF THEN"],
+        "main.py": ["import vorex, foe\nthreshold = 1\nwhile True: vorex.delay(60000)", "x = 1", "def (:"],
+        "main.luau": ["local threshold = require('foe') while true do vorex.delay(60000) end", "return 1", "local = 1"],
+        "main.js": ['import "./foe"; let threshold = 1;\nwhile (true) await vorex.delay(60000);', "let x = 1;", "const = 1"],
     }).map(async ([main, [good, imported, bad]]) => {
         const files = {[main]: good, [main.replace("main", "foe")]: imported};
-        const server = await Server.start(t, ["--dev"], {files});
+        const neverImported = {[main.replace("main", "old")]: bad};  // whose name stands in `threshold`
+        const server = await Server.start(t, ["--dev"], {files: {...files, ...neverImported}});
         const player = await server.join("name=Ann");
         for (const [file, text] of Object.entries(files))
             await server.answers([

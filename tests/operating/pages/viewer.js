@@ -50,11 +50,15 @@ END SUB
 SUB ClearMap()
     FREE LAYER 1
 END SUB
+SUB Slip()
+    EVENT SERVER 1 "chat"
+END SUB
 
 SCREEN 320, 200
 LOADIMG "tiles.png", "two frames" AS SPRITESHEET(16, 16)
 IF ME.ISHOST THEN
     CALL EVENT NextRound() AS "next"
+    CALL EVENT Slip() AS "slip"
     CREATE MAP("level.json") AS LAYER 1
     SET SPRITE 1, 100, 100, "two frames" FRAME 1 FLIPX SYNC LAYER 1
     SHOW SPRITE 1
@@ -124,7 +128,14 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
     await tab.sees(/^Your program has a fault in main.bas, line 13: .* Your program has ended. The connection is closed.$/);
     await page.reload();
     await tab.sees(/^You are in slot/);
-    await fire(tab, "chat", "");  // an event with nothing for Say comes from no line
+    await fire(tab, "chat", "");
+    await until(() => server.log.includes("signal 'chat' from slot 1 has 0 argument(s), its handler takes 1; dropping it"));
+    await tab.enter({Event: "slip", Text: ""});
+    await tab.field("Program").selectOption("the host's");
+    await tab.field("Text").press("Enter");  // an empty line is none
+    await fire(tab, "chat", "still here");
+    await tab.sees("You: said still here");
+    await fire(tab, "slip", "", "the host's");  // an event with nothing for Say comes from no line
     await tab.sees(/^Your program has a fault: Wrong number of arguments[^]* needed! Your program has ended/);
 });
 

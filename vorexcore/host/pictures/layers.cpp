@@ -88,7 +88,7 @@ std::optional<C::UpdateLayerShaderParams> read_shader_update(Call& call, std::ui
 
 void set_layer(Call& call) {
     const std::size_t options = call.operands.size() - 1;
-    if (options == 0 && refuse_on_server(call.context, call.statement.name, Report::render_on_server)) return;
+    if (options == 0 && refuse_on_server(call.context, call.statement.name, Report::layer_chosen_on_server)) return;
     call.evaluate_all();
     const auto layer = layer_number(call, N::id);
     std::vector<GfxCommand> commands;

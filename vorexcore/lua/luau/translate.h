@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 namespace vorex::lua {
 
@@ -23,6 +24,9 @@ enum class Lines : std::uint8_t {
 /// The Lua text is a chunk that takes the helpers of `helper_names` and gives back the file's main function. Types are
 /// read and left out.
 std::variant<std::string, Slip> translate(std::string_view source, Lines lines = Lines::plain);
+
+/// The texts that a file gives to `require` as they are.
+std::vector<std::string> required_names(std::string_view source);
 
 /// What a translated file calls where Lua has no such syntax, or means something else by it.
 inline constexpr std::string_view helper_names =

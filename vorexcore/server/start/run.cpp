@@ -73,11 +73,15 @@ Result<> start_up(ServerState& state) {
 bool has_game(const ServerState& state) { return state.options.dev || state.current_net_manager()->running(); }
 
 /// Until this is gone, the programs have half a minute to end. One can't be stopped inside a long call of its
-/// language's library, and a server that never ends is never started again.
-std::jthread limit_the_end() {
-    return std::jthread([](const std::stop_token& has_ended) {
-        constexpr auto patience = 30s;
-        if (!channel_wait(patience, has_ended)) return;
+/// language's library, and a server that never ends is never started again. What is open is saved long before, as
+/// whoever has asked for the stop may not wait that long.
+std::jthread limit_the_end(std::shared_ptr<NetManager> game) {
+    return std::jthread([game = std::move(game)](const std::stop_token& has_ended) {
+        constexpr auto usual = 7s, patience = 30s;  // a purchase may put off a program's end for 5 s
+        if (!channel_wait(usual, has_ended)) return;
+        const std::jthread saving([&] { game->save_open_files(); });
+        if (!channel_wait(patience - usual, has_ended)) return;
+        game->name_unsaved_files();
         warn("[VorexNet] Warning: a program can't be stopped; the server ends without it");
         std::_Exit(0);
     });
@@ -106,7 +110,7 @@ Result<> run_server(std::span<const char* const> arguments, std::string_view str
     while (has_game(state) && !is_set_up() && !stop.wait_for(100ms)) continue;
 
     say("[VorexNet] Server shutting down");
-    const auto limit = limit_the_end();
+    const auto limit = limit_the_end(state.current_net_manager());
     state.current_net_manager()->stop();
     listener->stop();
     say("[VorexNet] Server stopped");

@@ -26,6 +26,18 @@ std::variant<std::string, Slip> translate(std::string_view source, Lines lines) 
     } catch (Slip& slip) { return std::move(slip); }
 }
 
+std::vector<std::string> required_names(std::string_view source) try {
+    std::vector<std::string> names;
+    const auto tokens = read_tokens(source);
+    for (auto token = tokens.begin(); token->kind != Token::end; ++token) {
+        if (token->kind != Token::name || token->written != "require") continue;
+        const auto& name = token[1].written == "(" ? token[2] : token[1];
+        if (name.kind == Token::text || name.kind == Token::backtick_text)
+            names.emplace_back(name.written.substr(1, name.written.size() - 2));
+    }
+    return names;
+} catch (const Slip&) { return {}; }
+
 std::string_view written_name(std::string_view name) {
     if (name.starts_with('(')) return {};
     if (!is_taken(name)) return name;
