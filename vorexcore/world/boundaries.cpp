@@ -55,21 +55,30 @@ void SpriteWorld::World::put_in_force(const BoundarySets& sets, bool in_force) {
 }
 
 void SpriteWorld::add_boundaries(ProgramSlot program, std::vector<Boundary> boundaries) {
-    std::uint64_t number = [&] {
+    auto [number, in_grid] = [&] {
         const std::scoped_lock held(lock);
-        return std::exchange(world->boundaries_added, world->boundaries_added + boundaries.size());
+        return std::pair(std::exchange(world->boundaries_added, world->boundaries_added + boundaries.size()),
+                         world->boundary_grid.size());
     }();
+    constexpr std::size_t many = 1000;
+    NearbyGrid<WorldBoundary>::Table table(boundaries.size() < many ? 1 : in_grid + boundaries.size());
     World::BoundarySets sets;
     std::map<std::string, BoundarySet*> by_tag;
+    std::map<std::string, std::size_t> counts;
+    for (const Boundary& boundary : boundaries) ++counts[boundary.tag];
     for (Boundary& boundary : boundaries) {
         BoundarySet*& set = by_tag[boundary.tag];
-        if (!set) set = sets.emplace_back(std::make_shared<BoundarySet>(program, boundary.tag)).get();
+        if (!set) {
+            set = sets.emplace_back(std::make_shared<BoundarySet>(program, boundary.tag)).get();
+            set->all.reserve(counts[boundary.tag]);
+        }
         const auto [left, right] = std::minmax(boundary.x1, boundary.x2);
         const auto [top, bottom] = std::minmax(boundary.y1, boundary.y2);
         const CollisionBox box{left, top, right, bottom};
         set->all.push_back({std::move(boundary), box, set, number++});
     }
     Work held(*this);
+    world->boundary_grid.use(table);
     world->prepare(sets, held);
     world->put_in_force(sets, true);
 }

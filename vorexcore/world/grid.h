@@ -66,6 +66,16 @@ public:
         }
         moves.clear();
     }
+    /// A table for so many things. Making a large one takes long, which whoever adds many does before taking a lock.
+    class Table;
+    std::size_t size() const { return things; }
+    /// Gives back the table that it had, so that its memory needn't be freed under a lock, either.
+    void use(Table& larger) {
+        if (larger.buckets.size() <= buckets.size()) return;
+        buckets.swap(larger.buckets);
+        for (const Bucket& bucket : larger.buckets)
+            bucket.each([this](Thing& thing) { bucket_of(thing.in_grid.cell).add(thing); });
+    }
     void remove(Thing& thing) {
         const std::uint8_t level = thing.in_grid.cell.level;
         take_out(thing);
@@ -192,10 +202,8 @@ private:
         cell = {};
     }
     void grow() {
-        std::vector<Bucket> old(buckets.size() * 2);
-        old.swap(buckets);
-        for (const Bucket& bucket : old)
-            bucket.each([this](Thing& thing) { bucket_of(thing.in_grid.cell).add(thing); });
+        Table larger(buckets.size() * 2);
+        use(larger);
     }
 
     std::vector<Bucket> buckets = std::vector<Bucket>(64);
@@ -203,6 +211,16 @@ private:
     std::uint32_t used_levels = 0;
     std::size_t things = 0;
     std::vector<Move> moves;
+};
+
+template <class Thing>
+class NearbyGrid<Thing>::Table {
+public:
+    explicit Table(std::size_t things) : buckets(std::bit_ceil(things)) {}
+
+private:
+    friend NearbyGrid;
+    std::vector<Bucket> buckets;
 };
 
 }  // namespace vorex

@@ -7,8 +7,8 @@ namespace {
 
 /// A sprite as it stood when somebody asked.
 struct Standing {
-    SpriteId id;
-    CollisionBox box;
+    SpriteId id = 0;
+    CollisionBox box = {};
     bool is_polygon = false;
     std::optional<Collider> collider = {};  // only where there are polygons
     GridPlace in_grid = {};
@@ -22,15 +22,20 @@ struct Standing {
 }  // namespace
 
 void SpriteWorld::each_collision(bool with_boundaries, const std::function<bool(const Collision&)>& visit) const {
-    std::vector<Standing> all;
+    std::vector<Standing> all(sprite_count());  // the system gives much memory slowly, so that comes before the lock
     {
         const Work held(*this);
-        all.reserve(world->sprites.size());
+        all.resize(world->sprites.size());
+        auto one = all.begin();
         world->each_sprite([&](const Sprite& sprite) {
             if (!sprite.collides()) return;
-            Standing& one = all.emplace_back(sprite.id, sprite.box, sprite.is_polygon);
-            if (!world->polygons.empty()) one.collider = collider_of(sprite);
+            one->id = sprite.id;
+            one->box = sprite.box;
+            one->is_polygon = sprite.is_polygon;
+            if (!world->polygons.empty()) one->collider = collider_of(sprite);
+            ++one;
         });
+        all.erase(one, all.end());
     }
     std::ranges::sort(all, {}, &Standing::id);
     std::vector<Collision> with_boundary;

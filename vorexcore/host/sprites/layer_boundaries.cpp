@@ -82,6 +82,7 @@ bool add_from_layer(Call& call) {
     const std::string room = call.context.with_room().value_or("");
     const bool solid = call.flag(N::solid);
     std::vector<Boundary> boundaries;
+    boundaries.reserve(pieces->size());
     for (const auto& [x1, y1, x2, y2, slope] : *pieces)
         boundaries.push_back({tag, room, layer, x1, y1, x2, y2, solid, false, false, slope});
     call.program.world->add_boundaries(call.program.slot, std::move(boundaries));
