@@ -67,12 +67,6 @@ IF drawing AND NOT ME.ISHOST THEN
     END WITH
 END IF
 )";
-/// What the server gets wrong as yet, so that no game has it. Each entry goes with its mend.
-enum class Fault : std::uint8_t {
-    player_shaders,  // of players' programs on layers
-};
-constexpr Fault off[] = {Fault::player_shaders};
-bool is_off(Fault kind) { return std::ranges::count(off, kind) != 0; }
 
 /// Makes up what programs do. Each has four sprites: behaviours move only the last two, which have SYNC.
 class Chance {
@@ -194,9 +188,7 @@ private:
             case 1: return fmt::format("WITH LAYER 1\nSET SCROLL ({}, {})\nEND WITH", below(50), below(50));
             case 2: return fmt::format("SET ROOM \"{}\"", any({"", "red", "blue"}));
             case 3: return "CREATE LAYER 4, 9, 9\nFREE LAYER 4";
-            case 4:
-                if (is_off(Fault::player_shaders)) return "";
-                return fmt::format("SET LAYER {} SHADER {}", 1 + below(3), any({"\"glow\"", "NONE"}));
+            case 4: return fmt::format("SET LAYER {} SHADER {}", 1 + below(3), any({"\"glow\"", "NONE"}));
             default: return scene(program);
         }
     }

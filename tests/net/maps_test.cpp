@@ -1,4 +1,5 @@
 // What the host's statements about layers and maps, and a player's scrolling, bring to the players.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "party.h"
@@ -83,6 +84,31 @@ TEST(Maps, ofAFreedLayerLeaveItsOtherSpritesWhereTheyAre) {
     });
 }
 
+TEST(Shaders, thatAPlayerPutsOnALayerGoWithThem) {
+    std::string shaders;
+    for (const char* name : {"rain", "glow"})
+        shaders += fmt::format("SHADER \"{}\"\nWHEN DRAWING\nSET COLOR = IMAGE\nEND WHEN\nEND SHADER\n", name);
+    Party party(shaders, {R"(SET LAYER 1 SHADER "rain")", R"(SET LAYER 1 SHADER "glow")", "SET LAYER 1 SHADER NONE",
+                          R"(SET ROOM "red")", R"(SET ROOM "")"});
+    party.join("Ann"), party.join("Bob");
+    party.heard(1), party.heard(2);
+    const auto both_hear = [&](int program, std::size_t step, const std::string& expected) {
+        party.run(program, step);
+        for (const int slot : {1, 2}) EXPECT_EQ(party.heard(slot), expected);
+    };
+    both_hear(0, 0, "SetLayerShader 1 rain");
+    both_hear(1, 1, "SetLayerShader 1 glow");
+    both_hear(1, 2, "SetLayerShader 1 rain");
+    both_hear(1, 1, "SetLayerShader 1 glow");
+    EXPECT_THAT(party.heard(party.join("Cem")), testing::HasSubstr("SetLayerShader 1 glow"));
+    for (const std::size_t step : {3, 4}) {  // to another room and back
+        party.run(1, step);
+        EXPECT_THAT(party.heard(2), testing::HasSubstr(step == 3 ? "SetLayerShader 1 rain" : "SetLayerShader 1 glow"));
+    }
+    party.leave(1);
+    EXPECT_THAT(party.heard(2), testing::HasSubstr("SetLayerShader 1 rain"));
+}
+
 TEST(Maps, areKeptForNewcomersUntilTheLayersAreReset) {
     Party party(maps,
                 {"CREATE MAP FROM tiles TILESET \"town\" TILESIZE 8 AS LAYER 1\nSET LAYER 1 AFFINE", "RESET LAYERS"});
@@ -107,6 +133,12 @@ TEST(Scrolling, movesTheSpritesOfALayerForThatPlayerAlone) {
         {1, "BEGIN SCENE \"map\"\nSET SCROLL (90, 0)\nEND SCENE",
          "SceneSnapshot; SetScroll; Batch [MoveSprite 8 (-40, 50)]; SceneRestore; Batch [MoveSprite 8 (40, 50)]", ""},
     });
+}
+
+TEST(Scrolling, holdsForAParticleFromItsFirstMoment) {
+    play({{1, "SET SCROLL (500, 0)", "SetScroll", ""},
+          {1, "NEWIMAGE 8, 8, 1, \"spark\"\nEMITPARTICLE (600, 50), \"spark\", \"\", \"\", 1000000",
+           "CreateTexture; SetSprite 100000 (100, 50)", ""}});
 }
 
 }  // namespace

@@ -35,6 +35,8 @@ std::string shown(const GfxCommand& command) {
     if (const auto* map = command.value.get_if<C::CreateTilemap>())
         text += fmt::format(" {} {}", map->layer_id, map->tileset);
     if (const auto* map = command.value.get_if<C::DestroyTilemap>()) text += fmt::format(" {}", map->layer_id);
+    if (const auto* worn = command.value.get_if<C::SetLayerShader>())
+        text += fmt::format(" {} {}", worn->id, worn->shader.value_or("none"));
     if (const auto* batch = command.value.get_if<C::Batch>())
         for (const auto& inner : batch->commands) text += " [" + shown(inner) + "]";
     return text;

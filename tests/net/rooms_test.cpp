@@ -1,4 +1,5 @@
 // Who sees which sprite and which layer, and where.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <regex>
@@ -114,9 +115,9 @@ TEST_F(Seeing, aBatchIsCutByRoomAndItsRestLeftToTheProgramsOwnPlayer) {
     const SpriteId spark = world.spawn_particle(1, {.ticks_to_live = 9}).value();
     const auto rest = state.relay(
         1, {C::Batch{{{C::MoveSprite{1, 1, 1}}, {C::MoveSprite{2, 2, 2}}, {C::MoveSprite{spark, 3, 3}}, {C::Cls{}}}}});
-    EXPECT_EQ(heard(ann), "MoveSprite 1 (1, 1)");
+    EXPECT_EQ(heard(ann), fmt::format("MoveSprite {} (0, 0); MoveSprite 1 (1, 1)", spark)) << "where they are";
     EXPECT_EQ(heard(bob), "MoveSprite 2 (2, 2)");
-    EXPECT_EQ(rest.value().value.get_if<C::Batch>()->commands.size(), 2u);
+    EXPECT_EQ(rest.value().value.get_if<C::Batch>()->commands.size(), 1u);
 }
 
 TEST_F(Seeing, aPatternsDefinitionComesBeforeTheCommandThatNamesIt) {
@@ -165,6 +166,14 @@ TEST_F(Seeing, noStepBringsBackASpriteThatIsGone) {
     });
     leaving.join();
     EXPECT_EQ(heard(bob), "SpriteStateUpdate 1 (52, 50); DisableSprite 1");
+}
+
+TEST_F(Seeing, noParticleStaysWhichAStepTakesAwayWhileAStatementTellsOfIt) {
+    const SpriteId spark = world.spawn_particle(1, {.ticks_to_live = 1, .synced = true}).value();
+    state.relay(1, {C::SetSprite{spark}}, [&] {
+        while (world.is_enabled(spark)) state.send_step(world.step());
+    });
+    EXPECT_EQ(heard(bob), fmt::format("DisableSprite {}", spark));
 }
 
 TEST_F(Seeing, aRoomHasItsOwnLayersAndElseThoseOfAll) {

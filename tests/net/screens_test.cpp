@@ -94,7 +94,7 @@ TEST(Screens, keepSpritesInPlaceWhereASceneEndsWhileTheProgramScrolls) {
     }
 }
 
-TEST(Screens, DISABLED_haveParticlesWhereTheyAreAndNoneThatAreGone) {
+TEST(Screens, haveParticlesWhereTheyAreAndNoneThatAreGone) {
     for (const std::string settings : {"", "PARTICLES"}) {
         Party party("",
                     {"SET SCROLL (500, 0)\nEMITPARTICLE (600, 9), \"coin\", \"\", \"\", 100000",

@@ -136,12 +136,36 @@ void NetState::tell_of_sprite(SpriteId sprite, GfxCommand command, const std::fu
     if (stage % 2 || world->stage() != stage) world->tell_again(sprite);
 }
 
+/// A step takes particles away, perhaps just now. Who heard of that before they hear of the particle would see it for
+/// ever, so this has its place in the boxes before anybody looks whether the particle is there.
+void NetState::tell_of_particle(SpriteId sprite, GfxCommand command, const std::function<void()>& before) {
+    const std::lock_guard in_order(telling);
+    const auto audience = world->sprite_audience(sprite);
+    if (!audience) return;
+    if (before) before();
+    std::vector<View::Place> places;
+    {
+        std::shared_lock hold(lock);
+        for (const auto& [slot, player] : players)
+            if (player.view && audience->reaches(slot, player.record.room)) places.push_back(player.view->keep_place());
+    }
+    const auto stage = world->stage();
+    std::vector<GfxCommand> commands;
+    for (auto& news : world->news(sprite, std::move(command))) commands.push_back(std::move(news.command));
+    if (commands.empty()) return;
+    const GfxCommand news = together(std::move(commands));
+    PlacedCommand placed(news, world.get());
+    for (View::Place& place : places) place.put(placed);
+    if (stage % 2 || world->stage() != stage) world->tell_again(sprite);
+}
+
 std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command,
                                           const std::function<void()>& before) {
     if (const auto sprite = sprite_of(command)) {
-        if (is_particle(*sprite) && !config.particles)
-            return program == host_slot ? std::nullopt : std::optional(std::move(command));
-        tell_of_sprite(*sprite, std::move(command), before);
+        if (is_particle(*sprite) && !command.value.get_if<C::DisableSprite>())
+            tell_of_particle(*sprite, std::move(command), before);
+        else
+            tell_of_sprite(*sprite, std::move(command), before);
         return {};
     }
     if (command.value.is_any<C::SetScroll, C::FreeTexture>() || remakes_layers(command)) {
@@ -166,7 +190,7 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
     C::Batch rest;
     for (auto& inner : batch->commands) {
         const auto sprite = sprite_of(inner);
-        if (!sprite || (is_particle(*sprite) && !config.particles)) {
+        if (!sprite || is_particle(*sprite)) {
             if (auto left = relay(program, std::move(inner))) rest.commands.push_back(std::move(*left));
             continue;
         }
@@ -194,8 +218,19 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
             if (player.outbox) player.outbox->put_or_warn(message);
         return;
     }
-    if (program == host_slot) return send_layer_command(std::string(RoomScenes::everywhere), command);
-    send_graphics(all_in(player_room(program)), command);
+    const SharedMessage message = message_for_all(command);
+    const std::string room(program == host_slot ? RoomScenes::everywhere : player_room(program));
+    if (const auto* shader = command.value.get_if<C::SetLayerShader>())
+        return change_scenes(all_in(room), [&] {
+            program == host_slot ? scenes.record(room, command, message) : scenes.wear(program, room, *shader);
+        });
+    const auto& numbers = *command.value.get_if<C::UpdateLayerShaderParams>();
+    std::unique_lock hold(lock);
+    program == host_slot ? scenes.record(room, command, message) : scenes.wear(program, numbers);
+    for (const auto& [slot, player] : players)
+        if (player.outbox && Audience::in_room(room, player.record.room) &&
+            scenes.wearer(player.record.room, numbers.id) == program)
+            player.outbox->put_or_warn(message);
 }
 
 // ---- what the world does ----

@@ -38,11 +38,12 @@ SharedFields::Set NetState::set_host_field(std::string_view field, const GameVal
 
 /// The data at one moment. It is written by whoever needs it first.
 struct NetState::News {
-    explicit News(const SharedFields& host) : host(host) {}
+    explicit News(const SharedFields& fields) : host_fields(fields), host(fields.now()) {}
 
-    const SharedFields& host;
+    const SharedFields& host_fields;
+    const SharedFields::Moment host;
     std::uint64_t tick = 0;
-    std::vector<std::pair<PlayerRecord, std::shared_ptr<const SharedFields>>> players;  // none: it is about HOST alone
+    std::vector<std::pair<PlayerRecord, SharedFields::Moment>> players;  // none: it is about HOST alone
 
     const SharedMessage& message() {
         std::call_once(is_written, [this] { written = encode_outbound_message(record()); });
@@ -51,15 +52,16 @@ struct NetState::News {
 
 private:
     OutboundMessage record() const {
-        if (players.empty()) return {OutboundMessage::NetHostDataUpdate{host.net_values()}};
-        OutboundMessage::NetStateUpdate update{.tick = tick, .host_data = host.net_values()};
-        for (const auto& [player, fields] : players)
+        auto host_data = host_fields.net_values(host);
+        if (players.empty()) return {OutboundMessage::NetHostDataUpdate{std::move(host_data)}};
+        OutboundMessage::NetStateUpdate update{.tick = tick, .host_data = std::move(host_data)};
+        for (const auto& [player, data] : players)
             update.players.push_back({.slot = player.slot,
                                       .name = player.name,
                                       .is_host = player.is_host,
                                       .connected = player.connected,
                                       .room = player.room,
-                                      .custom_data = fields->net_values()});
+                                      .custom_data = player.data->net_values(data)});
         return {std::move(update)};
     }
     std::once_flag is_written;
@@ -70,7 +72,7 @@ std::shared_ptr<NetState::News> NetState::news_of_all() const {
     const auto news = std::make_shared<News>(host_fields);
     news->tick = tick();
     std::shared_lock hold(lock);
-    for (const auto& [slot, player] : players) news->players.emplace_back(player.record, player.fields);
+    for (const auto& [slot, player] : players) news->players.emplace_back(player.record, player.fields->now());
     return news;
 }
 

@@ -236,6 +236,7 @@ private:
     void send_graphics(const Recipients& to, const GfxCommand& command);
     /// What a program has done with a sprite.
     void tell_of_sprite(SpriteId sprite, GfxCommand command, const std::function<void()>& before);
+    void tell_of_particle(SpriteId sprite, GfxCommand command, const std::function<void()>& before);
     static GfxCommand together(std::vector<GfxCommand> commands);
     void hide_sprites(const Recipients& from, std::span<const SpriteId> sprites);
     /// The whole of them, for players who don't see them.
@@ -245,6 +246,9 @@ private:
     bool change_room(ProgramSlot slot, const std::string& room);  // false: they have gone
 
     void relay_shader(ProgramSlot program, const GfxCommand& command);
+    bool has_shaders(ProgramSlot player) const;  // on layers, where others see them, too
+    /// Each of these players gets what `change` makes of the layers in their room, or of the room that they are in.
+    void change_scenes(const Recipients& whose, const std::function<void()>& change);
     /// A program scrolls its player's layers, or makes them anew.
     void relay_layers(ProgramSlot program, const GfxCommand& command, const std::function<void()>& before);
     /// The host does that to a room's. `record` is called before anybody can ask for the layers.

@@ -143,6 +143,7 @@ void NetState::remove_player(ProgramSlot slot) {
         const std::lock_guard hold(sending);
         listeners.reset(slot);
     }
+    if (has_shaders(slot)) change_scenes(all_in(""), [&] { scenes.forget_shaders(slot); });
     Player removed;  // dies after the lock is let go
     {
         std::unique_lock hold(lock);

@@ -34,6 +34,10 @@ static std::optional<std::uint8_t> layer_of(const GfxCommand& command) {
     return layer;
 }
 
+static void update(C::SetLayerShader& shader, const C::UpdateLayerShaderParams& numbers) {
+    for (const auto& [name, number] : numbers.params) shader.params.insert_or_assign(name, number);
+}
+
 void RoomScenes::Layer::record(const GfxCommand& command, const SharedMessage& message, std::uint64_t number) {
     changed = number;
     if (const auto* create = command.value.get_if<C::CreateLayer>()) {
@@ -55,9 +59,8 @@ void RoomScenes::Layer::record(const GfxCommand& command, const SharedMessage& m
         cells.reset();
     } else if (const auto* worn = command.value.get_if<C::SetLayerShader>()) {
         shader = worn->shader ? std::optional(*worn) : std::nullopt;
-        shader_params.reset();
-    } else if (const auto* params = command.value.get_if<C::UpdateLayerShaderParams>()) {
-        shader_params = *params;
+    } else if (const auto* numbers = command.value.get_if<C::UpdateLayerShaderParams>(); numbers && shader) {
+        update(*shader, *numbers);
     }
 }
 
@@ -101,11 +104,17 @@ RoomScenes::Scene RoomScenes::scene(const std::string& room) const {
     const auto own = rooms.find(room), common = rooms.find(everywhere);
     Scene all = own == rooms.end() ? Scene() : own->second;
     if (common != rooms.end()) all.insert(common->second.begin(), common->second.end());
+    for (const Worn& one : shaders) {
+        if (!Audience::in_room(one.room, room)) continue;
+        Layer& layer = all[one.shader.id];
+        layer.shader = one.shader.shader ? std::optional(one.shader) : std::nullopt;
+        layer.worn = one.number;
+    }
     return all;
 }
 
 void RoomScenes::Layer::add_messages(std::uint8_t id, const Layer& shown, Messages& messages) const {
-    if (changed == shown.changed) return;
+    if (changed == shown.changed && worn == shown.worn) return;
     const auto add = [&](const GfxCommand& command) { messages.push_back(encode_graphics_frame(command)); };
     if (filled != shown.filled) {  // else what the client has drawn on it stays
         if (made) add({*made});
@@ -124,7 +133,6 @@ void RoomScenes::Layer::add_messages(std::uint8_t id, const Layer& shown, Messag
     if (shown.settings.clip && !wanted.clip) add({C::SetLayer{.id = id, .clip_clear = true}});
     for (const auto& command : layer_settings_commands(wanted, id)) add(command);
     if (shader || shown.shader) add({shader.value_or(C::SetLayerShader{.id = id})});
-    if (shader_params) add({*shader_params});
 }
 
 RoomScenes::Messages RoomScenes::transition(Scene shown, Scene next) {
@@ -166,6 +174,41 @@ std::shared_ptr<const TileMap> RoomScenes::map(const std::string& room, std::uin
     const Layer* found = find(room, layer);
     return found ? found->cells : nullptr;
 }
+
+// ---- shaders of players ----
+
+void RoomScenes::wear(ProgramSlot player, const std::string& room, const C::SetLayerShader& shader) {
+    const bool had_one =
+        std::erase_if(shaders, [&](const Worn& one) { return one.player == player && one.shader.id == shader.id; });
+    // Whoever takes off what is their own sees the host's again.
+    if (shader.shader || !had_one) shaders.push_back({player, room, shader, ++changes_made});
+}
+
+void RoomScenes::wear(ProgramSlot player, const C::UpdateLayerShaderParams& numbers) {
+    for (Worn& one : shaders)
+        if (one.player == player && one.shader.id == numbers.id)
+            update(one.shader, numbers), one.number = ++changes_made;
+}
+
+ProgramSlot RoomScenes::wearer(std::string_view room, std::uint8_t layer) const {
+    const auto last = std::ranges::find_if(shaders.rbegin(), shaders.rend(), [&](const Worn& one) {
+        return one.shader.id == layer && Audience::in_room(one.room, room);
+    });
+    return last == shaders.rend() ? ProgramSlot(0) : last->player;
+}
+
+bool RoomScenes::has_shaders(ProgramSlot player) const { return std::ranges::count(shaders, player, &Worn::player); }
+
+void RoomScenes::take_shaders(ProgramSlot player, const std::string& to_room) {
+    for (Worn& one : shaders)
+        if (one.player == player) one.room = to_room;
+}
+
+void RoomScenes::forget_shaders(ProgramSlot player) {
+    std::erase_if(shaders, [&](const Worn& one) { return one.player == player; });
+}
+
+// ---- scenes of the host ----
 
 void RoomScenes::push(bool fast) { stack.push_back({fast ? std::nullopt : std::optional(rooms), changes_made}); }
 

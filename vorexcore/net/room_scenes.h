@@ -50,6 +50,15 @@ public:
     LayerState settings(const std::string& room, std::uint8_t layer) const;
     std::shared_ptr<const TileMap> map(const std::string& room, std::uint8_t layer) const;
 
+    // A player's program can put a shader on a layer, too, which those in the player's room see in place of the host's.
+    void wear(ProgramSlot player, const std::string& room, const GfxCommand::SetLayerShader& shader);
+    void wear(ProgramSlot player, const GfxCommand::UpdateLayerShaderParams& numbers);
+    /// Whose shader is seen on a layer: that player's, or the host's.
+    ProgramSlot wearer(std::string_view room, std::uint8_t layer) const;
+    bool has_shaders(ProgramSlot player) const;
+    void take_shaders(ProgramSlot player, const std::string& to_room);
+    void forget_shaders(ProgramSlot player);
+
     void clear() { rooms.clear(); }
     // BEGIN SCENE and END SCENE. The end of a FAST scene puts nothing back: only the layers that it made go.
     void push(bool fast);
@@ -68,8 +77,8 @@ private:
         std::shared_ptr<const TileMap> cells;  // the same map with its texts
         LayerState settings;
         std::optional<GfxCommand::SetLayerShader> shader;
-        std::optional<GfxCommand::UpdateLayerShaderParams> shader_params;
         std::uint64_t filled = 0, changed = 0;  // which command last made it or changed its map, and last touched it
+        std::uint64_t worn = 0;                 // which one put on the shader, if that is a player's
 
         void record(const GfxCommand& command, const SharedMessage& message, std::uint64_t number);
         /// What makes it of the layer that a screen shows.
@@ -78,6 +87,13 @@ private:
     const Layer* find(std::string_view room, std::uint8_t layer) const;
     std::vector<Layer*> to_change(const std::string& room, std::uint8_t layer);
 
+    struct Worn {
+        ProgramSlot player;
+        std::string room;
+        GfxCommand::SetLayerShader shader;
+        std::uint64_t number;
+    };
+
     using Rooms = std::map<std::string, Scene, std::less<>>;
     struct Begun {
         std::optional<Rooms> rooms;  // none: FAST
@@ -85,6 +101,7 @@ private:
     };
     Rooms rooms;
     std::vector<Begun> stack;
+    std::vector<Worn> shaders;  // of players; the last one of a layer is seen
     std::uint64_t changes_made = 0;
 };
 

@@ -95,12 +95,14 @@ bool NetState::change_room(ProgramSlot slot, const std::string& room) {
             to_pack = changes_for(*player);
     }
     for (const SharedMessage& message : to_pack) packed(message);  // maps remember that
-    std::unique_lock hold(lock);
-    const auto player = players.find(slot);
-    if (player == players.end()) return false;
-    if (player->second.view) player->second.view->put(changes_for(player->second));
-    player->second.record.room = room;
-    return true;
+    bool is_there = false;
+    change_scenes(has_shaders(slot) ? all_in("") : only(slot), [&] {
+        const auto player = players.find(slot);
+        is_there = player != players.end();
+        if (is_there) player->second.record.room = room;
+        scenes.take_shaders(slot, room);
+    });
+    return is_there;
 }
 
 void NetState::sprite_changed_room(SpriteId sprite, std::string_view before) {
@@ -172,6 +174,21 @@ void NetState::show_again_after(const GfxCommand& command, const Recipients& to)
         show_again(to, world->sprites_on_layer(layer->id));
     else if (const auto* image = command.value.get_if<C::FreeTexture>())
         show_again(to, world->sprites_with_image(image->name));
+}
+
+bool NetState::has_shaders(ProgramSlot player) const {
+    std::shared_lock hold(lock);
+    return scenes.has_shaders(player);
+}
+
+void NetState::change_scenes(const Recipients& whose, const std::function<void()>& change) {
+    std::unique_lock hold(lock);
+    std::vector<std::pair<const Player*, RoomScenes::Scene>> shown;
+    for (const auto& [slot, player] : players)
+        if (player.view && whose(player.record)) shown.emplace_back(&player, scenes.scene(player.record.room));
+    change();
+    for (auto& [player, before] : shown)
+        player->view->put(RoomScenes::transition(std::move(before), scenes.scene(player->record.room)));
 }
 
 void NetState::change_layers(const std::string& room, std::span<const GfxCommand> commands,

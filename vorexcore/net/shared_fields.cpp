@@ -111,9 +111,17 @@ SharedFields::Set SharedFields::set(std::string_view name, const GameValue& valu
     }
 }
 
-NetValue SharedFields::net_value(const Field& field) const {
-    Held held = look_at(field);
+SharedFields::Moment SharedFields::now() const {
+    Moment now;
+    now.reserve(fields.size());
+    const std::lock_guard hold(lock);
+    for (const Field& field : fields) now.push_back(field.held);
+    return now;
+}
+
+NetValue SharedFields::net_value(const Field& field, Held held) const {
     if (held.value.is_number() || !held.value.is_set()) return to_net_value(held.value);
+    if (const Held now = look_at(field); now.version == held.version) held.written = now.written;
     if (!held.written) {
         auto text = std::make_shared<std::string>();
         const NetValue tree = to_net_value(held.value);
@@ -125,9 +133,10 @@ NetValue SharedFields::net_value(const Field& field) const {
     return {record::Written{held.written}};
 }
 
-std::map<std::string, NetValue> SharedFields::net_values() const {
+std::map<std::string, NetValue> SharedFields::net_values(Moment then) const {
     std::map<std::string, NetValue> values;
-    for (const Field& field : fields) values.emplace(field.name, net_value(field));
+    for (std::size_t i = 0; i < fields.size(); ++i)
+        values.emplace(fields[i].name, net_value(fields[i], std::move(then[i])));
     return values;
 }
 

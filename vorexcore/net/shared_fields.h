@@ -18,6 +18,8 @@ namespace vorex {
 /// The declared fields, each at the zero of its type at first. What a field holds is never changed where it lies, so
 /// any number of threads can look at it; whoever gives it to a program copies it. Nothing long is done under the lock.
 class SharedFields {
+    struct Held;
+
 public:
     explicit SharedFields(std::span<const DataField> declared);
 
@@ -30,8 +32,11 @@ public:
     /// Stores what the field's type makes of the value. A name without $ also finds the field that has one.
     Set set(std::string_view name, const GameValue& value, const SharedWriter* writer = nullptr);
 
-    /// As clients get them.
-    std::map<std::string, NetValue> net_values() const;
+    /// What the fields hold at one moment.
+    using Moment = std::vector<Held>;
+    Moment now() const;
+    /// As clients get them. Writing that down can take long, but is done only once for each value.
+    std::map<std::string, NetValue> net_values(Moment then) const;
 
 private:
     struct Held {
@@ -49,7 +54,7 @@ private:
         const std::lock_guard hold(lock);
         return field.held;
     }
-    NetValue net_value(const Field& field) const;
+    NetValue net_value(const Field& field, Held held) const;
 
     mutable std::mutex lock;  // guards what the fields hold
     std::vector<Field> fields;

@@ -59,16 +59,16 @@ SharedMessage PlacedCommand::seen_from(const ScrollOffsets& offsets) const {
 // ---- what the player sees ----
 
 void View::put(PlacedCommand& command) {
-    ScrollOffsets seen;
-    LateMessage own;
-    {
-        const std::lock_guard hold(lock);
-        if (offsets.empty()) return void(outbox->put_or_warn(command.plain()));
-        if (!command.is_long()) return void(outbox->put_or_warn(command.seen_from(offsets)));
-        own.keep_place_in(outbox);
-        seen = offsets;
-    }
-    own.put(command.seen_from(seen));
+    if (command.is_long()) return keep_place().put(command);
+    const std::lock_guard hold(lock);
+    outbox->put_or_warn(offsets.empty() ? command.plain() : command.seen_from(offsets));
+}
+
+View::Place View::keep_place() {
+    const std::lock_guard hold(lock);
+    Place place{offsets};
+    place.message.keep_place_in(outbox);
+    return place;
 }
 
 void View::put(const SharedMessage& plain, const std::function<const MovedSprites&()>& moved) {

@@ -37,6 +37,15 @@ public:
     explicit View(std::shared_ptr<Outbox> outbox) : outbox(std::move(outbox)) {}
 
     void put(PlacedCommand& command);
+    /// For a command that is still to come.
+    struct Place {
+        ScrollOffsets offsets;
+        LateMessage message = {};
+        void put(PlacedCommand& command) {
+            message.put(offsets.empty() ? command.plain() : command.seen_from(offsets));
+        }
+    };
+    Place keep_place();
     /// `moved` is the same for players who have scrolled.
     void put(const SharedMessage& plain, const std::function<const MovedSprites&()>& moved);
 
