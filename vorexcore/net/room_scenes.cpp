@@ -83,10 +83,12 @@ std::vector<RoomScenes::Layer*> RoomScenes::to_change(const std::string& room, s
 }
 
 void RoomScenes::record(const std::string& room, const GfxCommand& command, const SharedMessage& message) {
-    if (command.value.get_if<C::ResetLayers>()) return clear();
+    if (command.value.get_if<C::ResetLayers>()) return rooms.clear(), shaders.clear();
     const auto layer = layer_of(command);
     if (!layer) return;
     if (command.value.get_if<C::FreeLayer>() || command.value.get_if<C::DestroyLayer>()) {
+        std::erase_if(shaders,
+                      [&](const Worn& one) { return one.shader.id == *layer && Audience::in_room(room, one.room); });
         for (auto& [name, scene] : rooms)
             if (name == room || room == everywhere) scene.erase(*layer);
         // What the others still have must not show through.
@@ -215,6 +217,7 @@ void RoomScenes::push(bool fast) { stack.push_back({fast ? std::nullopt : std::o
 RoomScenes RoomScenes::pop(std::span<const std::uint8_t> made) {
     RoomScenes ended;
     ended.rooms = rooms;
+    ended.shaders = shaders;
     if (stack.empty()) return ended;
     Begun& begun = stack.back();
     if (begun.rooms) rooms = std::move(*begun.rooms);
