@@ -55,6 +55,7 @@ static void fill(const Type& type, void* to, unsigned seed) {
             for (const char* key : {"k", "é"})
                 if (!deep) fill(*type.element, type.entry(to, key), seed = seed * 3 + 1);
             break;
+        case Kind::written: *static_cast<Written*>(to) = {std::make_shared<const std::string>("7")}; break;
         case Kind::null: break;
     }
 }
