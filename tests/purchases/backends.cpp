@@ -32,7 +32,8 @@ TEST(StripeBackend, NeedsItsKeysAndAnAddressToReturnTo) {
 TEST(StripeBackend, GivesUpOnSilence) {
     const CannedServer silent({});
     const auto stripe = make_stripe_backend({"key", "secret", "http://game.test", silent.url, 50ms});
-    EXPECT_THAT((*stripe)->start_purchase("ann", hat, {}).error(), StartsWith("Stripe checkout.sessions.create failed: "));
+    EXPECT_THAT((*stripe)->start_purchase("ann", hat, {}).error(),
+                StartsWith("Stripe checkout.sessions.create failed: "));
 }
 
 }  // namespace
