@@ -28,7 +28,8 @@ private:
 
     void wait() {
         const std::lock_guard first(line);
-        if (mutex.try_lock_for(std::chrono::milliseconds(1))) return;
+        // By the wall clock, since the thread sanitizer doesn't see a lock that is taken by the other one.
+        if (mutex.try_lock_until(std::chrono::system_clock::now() + std::chrono::milliseconds(1))) return;
         due_since = now().count();
         mutex.lock();
         due_since = 0;
