@@ -28,7 +28,7 @@ TEST_P(Bounce, letsEachPlayerSteerTheirOwnSpriteUpToTheWall) {
     ann.await(R"("id":1002,"x":128.0,"y":400.0)");
     ann.send(GfxEvent::KeyDown{"ArrowLeft", 37, 0});
 
-    const std::regex bob_has_moved(R"("id":1002,"x":(?!128\.0))");
+    const std::regex bob_has_moved(R"("id":1002,"x":(?!128\.0|0\.0,"y":0\.0))");  // there his program first made it
     for (const std::string& message : bob.up_to(R"("id":1001,"x":0.0,"y":400.0)"))
         EXPECT_FALSE(std::regex_search(message, bob_has_moved)) << message;
     bob.await(R"("id":1,"x":)");  // the ball flies

@@ -158,10 +158,11 @@ void play(const std::vector<Step>& steps, const std::string& common) {
     for (const Step& step : steps) texts.push_back(step.text);
     Party party(common, texts);
     party.join("Ann"), party.join("Bob");
-    // A step of the world that meets a statement tells again where the sprite is.
+    // A step of the world that meets a statement tells again where the sprite is, and so may the statement.
     const auto heard = [&](int slot) {
         static const std::regex repeated(R"(SpriteStateUpdate [^;]*(; |$)|; SpriteStateUpdate [^;]*$)");
-        return std::regex_replace(party.heard(slot), repeated, "");
+        static const std::regex shown_again(R"((SetSprite [^;]*)(; \1)+(?=;|$))");
+        return std::regex_replace(std::regex_replace(party.heard(slot), repeated, ""), shown_again, "$1");
     };
     heard(1), heard(2);
     for (std::size_t i = 0; i < steps.size(); ++i) {
