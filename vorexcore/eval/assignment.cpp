@@ -137,11 +137,12 @@ void add_by(const Stmt& s, ExecContext& c) {
 
 /// The same place, if it is made of names and numbers alone.
 bool is_same_place(const Expr& one, const Expr& other) {
-    if (one.kind != other.kind || one.symbol != other.symbol) return false;
+    if (one.symbol != other.symbol) return false;
+    if (one.symbol && one.symbol->pseudo && is_name(one) && is_name(other)) return true;  // ME, HOST
+    if (one.kind != other.kind) return false;
     if (one.kind == ExprKind::Number) return equals(one.literal, other.literal);
     const bool has_parts = one.kind == ExprKind::MemberAccess || one.kind == ExprKind::FuncCall;
-    const bool is_name = one.kind == ExprKind::Var || one.kind == ExprKind::Named || one.kind == ExprKind::Pseudo;
-    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : is_name;
+    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : one.kind == ExprKind::Var;
 }
 
 /// Whether it is `ball.x = ball.x + ball.vx`, or has a minus, a variable or a number there.
