@@ -147,6 +147,32 @@ TEST(Players, whoDoNotReadLoseMessagesAndHoldUpNobody) {
     EXPECT_GT(lost, 1000);
 }
 
+TEST(Players, whoHaveASlowLineGetAllOfALargeMap) {
+    constexpr auto patience = 2s;
+    TestServer server;
+    server.listener = *Listener::open(server.router, "127.0.0.1:0", patience);
+    Client client(server);
+    client.upgrade().read_until("Player1\"}");
+    ASSERT_TRUE(server.gate->saw({"1 joined"}));
+    const auto map = websocket::make_message(websocket::Opcode::binary, std::string(60 << 20, 'x'));
+    ASSERT_EQ(server.gate->outbox(1)->put(map), Outbox::Put::queued);
+
+    std::size_t got = 0;
+    for (const auto begun = std::chrono::steady_clock::now();
+         std::chrono::steady_clock::now() < begun + 2 * patience;) {
+        got += client.read(400 << 10).size();  // the server's ping waits behind all of it
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_LT(got, map->bytes().size()) << "this was no slow line";
+    while (got < map->bytes().size()) {
+        const std::size_t more = client.read(std::min<std::size_t>(1 << 20, map->bytes().size() - got)).size();
+        ASSERT_GT(more, 0u) << "it was cut off after " << got;
+        got += more;
+    }
+    client.frame(text, R"({"type":"line_input","text":"hi"})");
+    EXPECT_TRUE(server.gate->saw({R"(1 got {"type":"line_input","text":"hi"})"}));
+}
+
 TEST(Players, hearThatTheServerStops) {
     auto server = std::make_unique<TestServer>();
     Client client(*server), idle(*server);

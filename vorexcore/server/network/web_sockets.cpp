@@ -22,6 +22,8 @@ constexpr auto round_time = 4ms;
 // that is read on later, so that all others get their turn.
 constexpr std::size_t packed_piece = 2048, unpacked_in_a_second = 8 << 20;
 constexpr auto most_ahead = 30ms;
+// So many bytes a second reach whoever has a slow line, past a proxy that takes them at once.
+constexpr std::size_t slow_line = 64 << 10;
 
 /// One that is open.
 class WebSocket : public std::enable_shared_from_this<WebSocket> {
@@ -56,8 +58,13 @@ private:
     Outbox::Batch batch;
     bool writing = false, closing = false;
     asio::steady_timer next_ping;
+    bool owes_ping = false, is_pinging = false;
     Clock::time_point heard;
-    std::string fault;  // why it was given up
+    // Silence counts from when a ping has left, or from when the client has last taken something of what is before it.
+    Clock::time_point silent_since;
+    bool ping_is_out = false;    // since the client was last heard,
+    std::size_t on_its_way = 0;  // and what was sent before that ping
+    std::string fault;           // why it was given up
 };
 
 // Writing
@@ -68,13 +75,22 @@ void WebSocket::write() try {
         connection->end_after(drain_patience);
     }
     if (writing || !connection->socket.is_open()) return;
-    batch = outbox->take();
+    is_pinging = std::exchange(owes_ping, false) && !closing;
+    if (is_pinging)
+        batch.single = websocket::make_message(websocket::Opcode::ping, "");
+    else
+        batch = outbox->take();
     if (batch.bytes().empty()) {
         if (batch.last) finish();
         return;
     }
     writing = true;
-    asio::async_write(connection->socket, asio::buffer(batch.bytes()),
+    if (!ping_is_out) on_its_way += batch.bytes().size();
+    const auto go_on = [this](error_code error, std::size_t written) -> std::size_t {
+        if (written && !ping_is_out) silent_since = Clock::now();
+        return error ? 0 : chunk_size;
+    };
+    asio::async_write(connection->socket, asio::buffer(batch.bytes()), go_on,
                       [self = shared_from_this()](error_code error, std::size_t) { self->written(error); });
 } catch (const std::exception&) { connection->abort(); }
 
@@ -84,6 +100,7 @@ void WebSocket::written(error_code error) {
         closing = true;  // the reader is about to find the socket closed, which is no fault of its own
         return connection->abort();
     }
+    ping_is_out |= is_pinging;
     if (traffic) traffic->add_sent(batch.payload_size);
     const bool last = batch.last;
     batch = {};
@@ -117,7 +134,7 @@ awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<
     const auto conversation = co_await open(*upgrade);
     upgrade.reset();
     if (conversation) {
-        heard = Clock::now();
+        heard = silent_since = Clock::now();
         ping_in_time();
         Conversation::End end = co_await listen(*conversation, std::move(first), compresses);
         conversation->ended(end);
@@ -205,7 +222,9 @@ awaitable<void> WebSocket::wait_until(Clock::time_point time) {
 }
 
 std::span<char> WebSocket::read(error_code& error, std::size_t most) {
-    heard = Clock::now();
+    heard = silent_since = Clock::now();
+    ping_is_out = false;
+    on_its_way = 0;
     auto& scratch = connection->network.scratch;
     return {scratch.data(), connection->socket.read_some(asio::buffer(scratch, most), error)};
 }
@@ -219,11 +238,13 @@ void WebSocket::ping_in_time() {
         if (error || !self || self->closing) return;
         error_code ended;
         const bool has_spoken = self->connection->socket.available(ended);  // and we were late to hear it
-        if (Clock::now() - self->heard >= patience && !has_spoken) {
+        const auto time_for_rest = self->on_its_way * 1'000'000us / slow_line;
+        if (Clock::now() - self->silent_since >= patience + time_for_rest && !has_spoken) {
             self->fault = "the client doesn't answer";
             return self->connection->abort();
         }
-        self->outbox->put(websocket::make_message(websocket::Opcode::ping, ""));
+        self->owes_ping = true;
+        self->write();
         self->ping_in_time();
     });
 }
