@@ -153,6 +153,8 @@ struct Network {
     /// who came before have had their turn. So one connection has only one turn at a time.
     void line_up(std::function<void()> work) { line.push_back(std::move(work)); }
     awaitable<void> turn();
+    /// Then whoever has already left needs no answer.
+    bool is_crowded() const { return line.size() > 64; }
 
     const Router& router;
     const Clock::duration patience;  // with a client who sends or reads slowly

@@ -15,6 +15,7 @@
 
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/network/exchange.h"
+#include "vorexcore/server/network/sockets.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex::network {
@@ -22,6 +23,7 @@ namespace {
 
 constexpr std::size_t most_requests = 100;
 constexpr int most_in_a_turn = 4;
+constexpr std::size_t most_in_line = 16;  // beyond that, requests stay unread
 // What is read of a file ahead of its sending: in one piece, in one where memory is short, and of all files.
 constexpr std::size_t usual_piece = 128 << 10, small_piece = 16 << 10, most_in_pieces = 512 << 10;
 constexpr int stream_window = 256 << 10, connection_window = 1 << 20;
@@ -72,6 +74,7 @@ private:
     ssize_t give_data(std::int32_t stream, std::span<std::uint8_t> to, std::uint32_t& flags);
     int stream_ends(std::int32_t stream, bool is_answered);
 
+    bool may_read() const { return unsent.empty() && line.size() < most_in_line; }
     void take_in(std::string_view bytes);
     void head_ends(Exchange& exchange, bool is_whole);
     void earn(int frames) { credit = std::min(credit + frames, largest_credit); }
@@ -109,7 +112,7 @@ private:
 
     std::array<char, 1024> start;  // of what comes next: an idle connection needs no more
     std::string unsent;            // what the client hasn't taken. Meanwhile nothing is read from it or done for it.
-    asio::steady_timer taken;      // cancelled when it has
+    asio::steady_timer next_read;  // cancelled when there may be one
     bool is_in_line = false, finished = false;
     std::vector<std::function<void()>> afterwards;  // of responses that are about to be written
     asio::steady_timer clock;
@@ -137,7 +140,7 @@ Http2::Http2(ConnectionPtr given)
     : connection(std::move(given)),
       network(connection->network),
       peer(connection->peer()),
-      taken(network.context, Clock::time_point::max()),
+      next_read(network.context, Clock::time_point::max()),
       clock(network.context) {
     nghttp2_session_callbacks* calls = nullptr;
     if (nghttp2_session_callbacks_new(&calls)) throw std::bad_alloc();
@@ -212,13 +215,13 @@ awaitable<void> Http2::talk(std::string_view first) {
     };
     if (network.is_stopping()) connection->when_stopping();
     look_at_clock();
-    co_await network.turn();
     take_in(first);
     while (!error) {
-        while (!unsent.empty()) co_await taken.async_wait(as_result);
+        while (!may_read()) co_await next_read.async_wait(as_result);
         std::size_t size = 0;
         std::tie(error, size) = co_await socket.async_read_some(asio::buffer(start), as_result);
         co_await network.turn();
+        if (has_left(socket)) break;
         take_in({start.data(), size});
         if (size < start.size()) continue;
         size = socket.read_some(asio::buffer(network.scratch, most_at_once), error);
@@ -348,6 +351,7 @@ void Http2::handle_next() {
         ++in_handlers;
         spawn(handle(exchange));
     }
+    if (may_read()) next_read.cancel();
 }
 
 awaitable<void> Http2::handle(ExchangePtr exchange) {
@@ -359,7 +363,8 @@ awaitable<void> Http2::handle(ExchangePtr exchange) {
 }
 
 void Http2::respond(Exchange& exchange, Response response) {
-    exchange.request = {.method = std::move(exchange.request.method)};
+    // An assignment alone would keep the old body's memory.
+    const Request done = std::exchange(exchange.request, {.method = exchange.request.method});
     if (!exchange.is_open || finished) {
         hold(exchange, 0);
         if (response.afterwards) response.afterwards();
@@ -547,7 +552,7 @@ void Http2::send_rest() {
     if (!send(unsent)) return;
     std::string().swap(unsent);
     taken_by = Clock::time_point::max();
-    taken.cancel();
+    next_read.cancel();
     line_up();
 }
 
@@ -555,9 +560,11 @@ void Http2::run_afterwards() {
     for (const auto& work : std::exchange(afterwards, {})) work();
 }
 
+/// What waits is given up, so that the reader finds the connection closed.
 void Http2::abort() {
     std::string().swap(unsent);
-    taken.cancel();
+    line.clear();
+    next_read.cancel();
     connection->abort();
 }
 
@@ -608,6 +615,8 @@ int Http2::reset(const Exchange& exchange, std::uint32_t error) {
 }  // namespace
 
 awaitable<void> speak_http2(ConnectionPtr connection, std::string_view first) {
+    co_await connection->network.turn();
+    if (has_left(connection->socket)) co_return;  // a session takes up much
     const auto http = std::make_shared<Http2>(std::move(connection));
     try {
         co_await http->talk(first);

@@ -54,8 +54,7 @@ struct Listener::Impl {
             acceptor.accept(socket, error);
             if (error == asio::error::would_block || error == asio::error::connection_aborted) break;
             if (error) return false;
-            const bool is_crowded = count > most_let_in / 4;
-            if (is_crowded && has_left(socket)) continue;  // while others wait, that needs no answer
+            if (strangers.is_crowded() && has_left(socket)) continue;
             if (!welcome(std::move(socket))) return false;
         }
         return true;
