@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int text = 0x81, binary = 0x82, close_frame = 0x88;
+constexpr int text = 0x81, binary = 0x82, close_frame = 0x88, pong = 0x8A;
 
 std::string signal(std::string name, int target) {
     const auto payload = record::to_binary(PlayerSignalProto{.name = std::move(name), .target = target});
@@ -149,13 +149,14 @@ TEST(Players, whoDoNotReadLoseMessagesAndHoldUpNobody) {
 
 TEST(Players, whoHaveASlowLineGetAllOfALargeMap) {
     constexpr auto patience = 2s;
+    const auto map = websocket::make_message(websocket::Opcode::binary, std::string(60 << 20, 'x'));
     TestServer server;
     server.listener = *Listener::open(server.router, "127.0.0.1:0", patience);
     Client client(server);
     client.upgrade().read_until("Player1\"}");
     ASSERT_TRUE(server.gate->saw({"1 joined"}));
-    const auto map = websocket::make_message(websocket::Opcode::binary, std::string(60 << 20, 'x'));
     ASSERT_EQ(server.gate->outbox(1)->put(map), Outbox::Put::queued);
+    client.frame(pong, "");  // to what came before the map
 
     std::size_t got = 0;
     for (const auto begun = std::chrono::steady_clock::now();

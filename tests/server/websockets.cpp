@@ -206,7 +206,7 @@ TEST(WebSockets, endOnceTheirClientAnswersNoMore) {
         EXPECT_EQ(awake.read(2), ping);
         awake.frame(0x8A, "");
     }
-    EXPECT_THAT(silent.read_all(), testing::StartsWith(ping + ping));
+    EXPECT_THAT(silent.read_all(), testing::StartsWith(ping));
     EXPECT_TRUE(silent.has_ended());
     EXPECT_THAT(awake.frame(0x81, "hi").read_until("hi"), testing::EndsWith("\x81\x02hi"));
 }

@@ -4,6 +4,8 @@
 #include <iterator>
 #include <vector>
 
+#include "vorexcore/server/network/sockets.h"
+
 namespace vorex::network {
 
 constexpr auto close_patience = 1s;
@@ -47,6 +49,11 @@ awaitable<void> Network::turn() {
             line_up([go_on = std::make_shared<decltype(handler)>(std::move(handler))] { std::move (*go_on)(); });
         },
         asio::use_awaitable);
+}
+
+bool Network::gives_up(tcp::socket& socket) const {
+    constexpr std::size_t many = 64;
+    return line.size() > many && has_left(socket);
 }
 
 void Network::stop(Clock::duration patience) {

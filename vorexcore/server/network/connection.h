@@ -153,8 +153,8 @@ struct Network {
     /// who came before have had their turn. So one connection has only one turn at a time.
     void line_up(std::function<void()> work) { line.push_back(std::move(work)); }
     awaitable<void> turn();
-    /// Then whoever has already left needs no answer.
-    bool is_crowded() const { return line.size() > 64; }
+    /// While many wait, whoever has closed their side gets no answer. Else they do: they may still be reading.
+    bool gives_up(tcp::socket& socket) const;
 
     const Router& router;
     const Clock::duration patience;  // with a client who sends or reads slowly

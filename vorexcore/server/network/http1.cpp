@@ -10,7 +10,6 @@
 
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/network/exchange.h"
-#include "vorexcore/server/network/sockets.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex::network {
@@ -168,7 +167,7 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
             if (co_await read_body(*connection, buffer, parser, request, response)) {
                 connection->deadline.cancel();
                 co_await network.turn();
-                if (network.is_crowded() && has_left(socket)) co_return;
+                if (network.gives_up(socket)) co_return;
                 response = co_await answer(network, request);
             } else {
                 more = more && parser.is_done();

@@ -15,7 +15,6 @@
 
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/network/exchange.h"
-#include "vorexcore/server/network/sockets.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex::network {
@@ -221,7 +220,7 @@ awaitable<void> Http2::talk(std::string_view first) {
         std::size_t size = 0;
         std::tie(error, size) = co_await socket.async_read_some(asio::buffer(start), as_result);
         co_await network.turn();
-        if (has_left(socket)) break;
+        if (network.gives_up(socket)) break;
         take_in({start.data(), size});
         if (size < start.size()) continue;
         size = socket.read_some(asio::buffer(network.scratch, most_at_once), error);
@@ -615,8 +614,9 @@ int Http2::reset(const Exchange& exchange, std::uint32_t error) {
 }  // namespace
 
 awaitable<void> speak_http2(ConnectionPtr connection, std::string_view first) {
-    co_await connection->network.turn();
-    if (has_left(connection->socket)) co_return;  // a session takes up much
+    Network& network = connection->network;
+    co_await network.turn();
+    if (network.gives_up(connection->socket)) co_return;  // a session takes up much
     const auto http = std::make_shared<Http2>(std::move(connection));
     try {
         co_await http->talk(first);

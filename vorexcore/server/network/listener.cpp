@@ -54,7 +54,7 @@ struct Listener::Impl {
             acceptor.accept(socket, error);
             if (error == asio::error::would_block || error == asio::error::connection_aborted) break;
             if (error) return false;
-            if (strangers.is_crowded() && has_left(socket)) continue;
+            if (strangers.gives_up(socket)) continue;
             if (!welcome(std::move(socket))) return false;
         }
         return true;

@@ -58,13 +58,12 @@ private:
     Outbox::Batch batch;
     bool writing = false, closing = false;
     asio::steady_timer next_ping;
-    bool owes_ping = false, is_pinging = false;
     Clock::time_point heard;
     // Silence counts from when a ping has left, or from when the client has last taken something of what is before it.
     Clock::time_point silent_since;
-    bool ping_is_out = false;    // since the client was last heard,
-    std::size_t on_its_way = 0;  // and what was sent before that ping
-    std::string fault;           // why it was given up
+    enum { none, due, sent, is_out } ping = none;      // the one that the client has yet to answer
+    std::size_t before_ping = 0, since_last_ping = 0;  // bytes that may still be on their way
+    std::string fault;                                 // why it was given up
 };
 
 // Writing
@@ -75,19 +74,21 @@ void WebSocket::write() try {
         connection->end_after(drain_patience);
     }
     if (writing || !connection->socket.is_open()) return;
-    is_pinging = std::exchange(owes_ping, false) && !closing;
-    if (is_pinging)
+    if (ping == due && !closing) {
+        ping = sent;
+        before_ping = std::exchange(since_last_ping, 0);
         batch.single = websocket::make_message(websocket::Opcode::ping, "");
-    else
+    } else {
         batch = outbox->take();
+    }
     if (batch.bytes().empty()) {
         if (batch.last) finish();
         return;
     }
     writing = true;
-    if (!ping_is_out) on_its_way += batch.bytes().size();
+    since_last_ping += batch.bytes().size();
     const auto go_on = [this](error_code error, std::size_t written) -> std::size_t {
-        if (written && !ping_is_out) silent_since = Clock::now();
+        if (written && ping != is_out) silent_since = Clock::now();
         return error ? 0 : chunk_size;
     };
     asio::async_write(connection->socket, asio::buffer(batch.bytes()), go_on,
@@ -100,7 +101,7 @@ void WebSocket::written(error_code error) {
         closing = true;  // the reader is about to find the socket closed, which is no fault of its own
         return connection->abort();
     }
-    ping_is_out |= is_pinging;
+    if (ping == sent) ping = is_out;
     if (traffic) traffic->add_sent(batch.payload_size);
     const bool last = batch.last;
     batch = {};
@@ -170,7 +171,11 @@ awaitable<Conversation::End> WebSocket::listen(Conversation& conversation, std::
     std::size_t unpacked = 0;
     Clock::time_point paid_until;
     const Receive receive = [&](websocket::Opcode kind, std::string_view payload) {
-        if (kind == websocket::Opcode::pong) return;
+        if (kind == websocket::Opcode::pong) {
+            if (ping != due) ping = none;
+            before_ping = 0;
+            return;
+        }
         if (kind == websocket::Opcode::ping) {
             outbox->put(websocket::make_message(websocket::Opcode::pong, payload));
             return;
@@ -223,8 +228,6 @@ awaitable<void> WebSocket::wait_until(Clock::time_point time) {
 
 std::span<char> WebSocket::read(error_code& error, std::size_t most) {
     heard = silent_since = Clock::now();
-    ping_is_out = false;
-    on_its_way = 0;
     auto& scratch = connection->network.scratch;
     return {scratch.data(), connection->socket.read_some(asio::buffer(scratch, most), error)};
 }
@@ -238,12 +241,12 @@ void WebSocket::ping_in_time() {
         if (error || !self || self->closing) return;
         error_code ended;
         const bool has_spoken = self->connection->socket.available(ended);  // and we were late to hear it
-        const auto time_for_rest = self->on_its_way * 1'000'000us / slow_line;
+        const auto time_for_rest = self->before_ping * 1'000'000us / slow_line;
         if (Clock::now() - self->silent_since >= patience + time_for_rest && !has_spoken) {
             self->fault = "the client doesn't answer";
             return self->connection->abort();
         }
-        self->owes_ping = true;
+        if (self->ping == none) self->ping = due;
         self->write();
         self->ping_in_time();
     });
