@@ -62,7 +62,7 @@ const Neighbour neighbours[] = {
     {.name = "keep", .players = 5, .argument = empty_records, .answers = true},
     // 2 MB a second come back to each client
     {.name = "note", .players = 10, .argument = long_text, .again = 50ms},
-    // the host ends scenes, after which everybody gets a map of a million cells again; its own rounds wait for its work
+    // the host ends scenes, after which everybody gets a map of a million cells again
     {.name = "scene", .others = 20, .target = host_program},
     // for a second in a statement that reads a shared field, and in one that writes it, too
     {"compute"},

@@ -32,10 +32,9 @@ const makeMap = () => {
 };
 const scene = () => {
   const ground = makeMap();
-  for (;;) {
+  const change = () =>
     vorex.scene("menu", () => vorex.create_map(ground, { layer_to: 1, tileset: "box", tilesize: 16 }));
-    vorex.delay(100);
-  }
+  vorex.call_timer(change, 100, "milliseconds");  // a loop here would hold up what it has interrupted
 };
 const trace = () => {
   makeMap();
