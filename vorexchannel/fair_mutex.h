@@ -27,16 +27,18 @@ private:
     static Time now() { return std::chrono::steady_clock::now().time_since_epoch(); }
 
     void wait() {
-        const std::lock_guard first(line);
         // By the wall clock, since the thread sanitizer doesn't see a lock that is taken by the other one.
-        if (mutex.try_lock_until(std::chrono::system_clock::now() + std::chrono::milliseconds(1))) return;
+        const auto soon = std::chrono::system_clock::now() + std::chrono::milliseconds(1);
+        if (!due_since.load(std::memory_order_relaxed) && mutex.try_lock_until(soon)) return;
+        const std::lock_guard first(line);
+        if (mutex.try_lock_until(soon)) return;
         due_since = now().count();
         mutex.lock();
         due_since = 0;
     }
 
     std::timed_mutex mutex;
-    std::mutex line;                       // only the first in it waits for the lock itself
+    std::mutex line;                       // of those who have waited for long, or come while one of them is next
     std::atomic<Time::rep> due_since = 0;  // when the first had waited for long enough; 0: nobody has
 };
 

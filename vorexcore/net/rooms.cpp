@@ -159,9 +159,8 @@ void NetState::tell_places(ProgramSlot slot, std::vector<View::Scrolled> scrolle
     const std::string room = player_room(slot);
     for (auto& [layer, to, message] : scrolled) {
         C::Batch moved;
-        for (const auto& [sprite, at, audience] : world->places_on_layer(layer))
-            if (audience.owner == slot || (is_shared(sprite, audience) && Audience::in_room(audience.room, room)))
-                moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - to.x, float(at.y) - to.y}});
+        for (const auto& [sprite, at] : world->places_on_layer(layer, slot, room))
+            moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - to.x, float(at.y) - to.y}});
         if (!moved.commands.empty())
             message.put(encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never));
     }

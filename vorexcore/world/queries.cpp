@@ -142,15 +142,19 @@ std::vector<SpriteId> SpriteWorld::sprites_with_image(std::string_view image) co
 std::vector<SpriteId> SpriteWorld::sprites_on_layer(std::uint8_t layer) const {
     return all_that([&](const Sprite& sprite) { return sprite.state.layer == layer; });
 }
-std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t layer) const {
+std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t layer, ProgramSlot player,
+                                                               std::string_view room) const {
     std::vector<OnLayer> found;
     {
         const std::scoped_lock held(lock);
         world->each_sprite([&](Sprite& sprite) {
-            if (sprite.state.layer != layer) return;
+            const auto& state = sprite.state;
+            if (state.layer != layer) return;
+            const bool is_shared = sprite.id < first_particle || state.synced;
+            if (state.owner != player && !(is_shared && Audience::in_room(state.room, room))) return;
             const Transform at = vorex::transform(sprite);
             hear_early(sprite, at);
-            found.push_back({sprite.id, {at.x, at.y}, audience_of(sprite)});
+            found.push_back({sprite.id, {at.x, at.y}});
         });
     }
     std::ranges::sort(found, {}, &OnLayer::sprite);

@@ -181,9 +181,9 @@ public:
     struct OnLayer {
         SpriteId sprite;
         Point at;
-        Audience audience;
     };
-    std::vector<OnLayer> places_on_layer(std::uint8_t layer) const;  // in ascending order
+    /// Of those that the player in that room hears of, in ascending order.
+    std::vector<OnLayer> places_on_layer(std::uint8_t layer, ProgramSlot player, std::string_view room) const;
     /// All that players see of it: as an update, and as the command for a player who comes later.
     std::optional<GfxSpriteUpdate> display_record(SpriteId sprite) const;
     std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite) const;
