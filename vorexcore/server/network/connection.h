@@ -73,14 +73,15 @@ struct Awaited {
 
     asio::steady_timer arrival;  // cancelled when the waiting is over
     std::optional<Value> value;
+    int under_way = 0;  // whether it still counts as that: in a crowd, the coroutine goes on much later
 };
 
 /// Brings that value from any thread. If it goes without having done so, the coroutine goes on with none.
 template <class Value>
 class Delivery {
 public:
-    /// `under_way` belongs to the thread that waits, and counts the work that is to bring it, until the value is there
-    /// or the work has ended.
+    /// `under_way` belongs to the thread that waits, and counts the work that is to bring it, until the value has been
+    /// taken or the work has ended.
     Delivery(std::shared_ptr<Mailbox> mailbox, std::weak_ptr<Awaited<Value>> awaited, int& under_way)
         : mailbox(std::move(mailbox)), awaited(std::move(awaited)), under_way(under_way) {
         ++under_way;
@@ -96,9 +97,11 @@ public:
 
     void bring(std::optional<Value> value) {
         if (is_done.exchange(true)) return;
-        mailbox->post([weak = awaited, value = std::move(value), less = leave(), &under_way = under_way]() mutable {
-            under_way -= less;
-            if (const auto waiting = weak.lock()) waiting->value = std::move(value), waiting->arrival.cancel();
+        mailbox->post([weak = awaited, value = std::move(value), counts = leave(), &under_way = under_way]() mutable {
+            const auto waiting = weak.lock();
+            if (!waiting) return void(under_way -= counts);
+            waiting->value = std::move(value), waiting->under_way = counts;
+            waiting->arrival.cancel();
         });
     }
 
@@ -146,6 +149,7 @@ struct Network {
             delivery->work_ends();
         });
         co_await awaited->arrival.async_wait(as_result);
+        under_way -= awaited->under_way;
         co_return std::move(awaited->value);
     }
 

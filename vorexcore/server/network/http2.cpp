@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <boost/asio/write.hpp>
-#include <cstring>
 #include <deque>
 #include <map>
 #include <span>
@@ -70,7 +69,8 @@ private:
     int take_header(const nghttp2_frame& frame, std::string_view name, std::string_view value);
     int take_data(std::int32_t stream, std::string_view bytes);
     int frame_ends(const nghttp2_frame& frame);
-    ssize_t give_data(std::int32_t stream, std::span<std::uint8_t> to, std::uint32_t& flags);
+    ssize_t give_data(std::int32_t stream, std::size_t most, std::uint32_t& flags);
+    int send_data(const nghttp2_frame& frame, const std::uint8_t* head);
     int stream_ends(std::int32_t stream, bool is_answered);
 
     bool may_read() const { return unsent.empty() && line.size() < most_in_line; }
@@ -90,6 +90,9 @@ private:
 
     void line_up();
     void take_turn();
+    void write();
+    void write_file(Exchange& exchange);
+    bool can_take_body_of(const Exchange& exchange) const;
     bool send(std::string_view bytes);
     void send_rest();
     void run_afterwards();
@@ -106,6 +109,7 @@ private:
     std::map<std::int32_t, ExchangePtr> exchanges;
     std::deque<ExchangePtr> line;       // of requests that wait for the pool
     std::deque<ExchangePtr> downloads;  // that wait for their next piece
+    std::string_view given;             // to the frame that is being written
     std::size_t held = 0, in_handlers = 0, in_pieces = 0;
     int credit = largest_credit;
 
@@ -178,6 +182,10 @@ Http2::Http2(ConnectionPtr given)
         calls, [](nghttp2_session*, std::int32_t stream, std::uint32_t error, void* self) {
             return call(self, [&](Http2& http) { return http.stream_ends(stream, error == NGHTTP2_NO_ERROR); });
         });
+    // So no connection keeps a buffer for its own.
+    nghttp2_session_callbacks_set_send_data_callback(
+        calls, [](nghttp2_session*, nghttp2_frame* frame, const std::uint8_t* head, std::size_t, nghttp2_data_source*,
+                  void* self) { return call(self, [&](Http2& http) { return http.send_data(*frame, head); }); });
     nghttp2_option* options = nullptr;
     if (nghttp2_option_new(&options)) throw std::bad_alloc();
     nghttp2_option_set_no_auto_window_update(options, 1);
@@ -354,11 +362,11 @@ void Http2::handle_next() {
 }
 
 awaitable<void> Http2::handle(ExchangePtr exchange) {
-    const bool can_take_body = nghttp2_session_get_stream_remote_window_size(session, exchange->stream) > 0;
-    Response response = co_await answer(network, exchange->request, can_take_body);
+    Response response = co_await answer(network, exchange->request, can_take_body_of(*exchange));
     --in_handlers;
+    const bool is_file = response.file != nullptr;
     respond(*exchange, std::move(response));
-    line_up();
+    is_file ? write_file(*exchange) : line_up();
 }
 
 void Http2::respond(Exchange& exchange, Response response) {
@@ -388,24 +396,24 @@ void Http2::respond(Exchange& exchange, Response response) {
     exchange.ready = sent_text(exchange.response);
     const nghttp2_data_provider body{
         {},
-        [](nghttp2_session*, std::int32_t stream, std::uint8_t* to, std::size_t size, std::uint32_t* flags,
-           nghttp2_data_source*, void* self) {
-            return call(self, [&](Http2& http) { return http.give_data(stream, {to, size}, *flags); });
-        }};
+        [](nghttp2_session*, std::int32_t stream, std::uint8_t*, std::size_t most, std::uint32_t* flags,
+           nghttp2_data_source*,
+           void* self) { return call(self, [&](Http2& http) { return http.give_data(stream, most, *flags); }); }};
     nghttp2_submit_response(session, exchange.stream, head.data(), head.size(), exchange.left ? &body : nullptr);
 }
 
-ssize_t Http2::give_data(std::int32_t stream, std::span<std::uint8_t> to, std::uint32_t& flags) {
+ssize_t Http2::give_data(std::int32_t stream, std::size_t most, std::uint32_t& flags) {
+    if (network.outgoing.size() >= chunk_size) return NGHTTP2_ERR_PAUSE;
     const ExchangePtr& exchange = exchanges.at(stream);
     std::string_view& ready = exchange->ready;
     if (ready.empty()) {
-        forget_text(*exchange);
         downloads.push_back(exchange);
         return NGHTTP2_ERR_DEFERRED;
     }
-    const auto size = std::min(to.size(), ready.size());
-    std::memcpy(to.data(), ready.data(), size);
+    const auto size = std::min(most, ready.size());
+    given = ready.substr(0, size);
     ready.remove_prefix(size);
+    flags |= NGHTTP2_DATA_FLAG_NO_COPY;
     const auto read_ahead = std::min(size, exchange->ahead);
     exchange->ahead -= read_ahead, in_pieces -= read_ahead;
     exchange->left -= size;
@@ -414,9 +422,19 @@ ssize_t Http2::give_data(std::int32_t stream, std::span<std::uint8_t> to, std::u
     return ssize_t(size);
 }
 
+/// What has been written takes up no more memory, whenever the client may take the rest.
+int Http2::send_data(const nghttp2_frame& frame, const std::uint8_t* head) {
+    constexpr std::size_t head_size = 9;
+    network.outgoing.append(text_of(head, head_size)).append(std::exchange(given, {}));
+    Exchange& exchange = *exchanges.at(frame.hd.stream_id);
+    if (exchange.ready.empty()) forget_text(exchange);
+    return 0;
+}
+
 /// Has further pieces of files read, but nothing that couldn't be sent at once: so nobody who takes nothing holds any.
 void Http2::read_ahead() {
-    while (!downloads.empty()) {
+    for (int i = 0; !downloads.empty(); ++i) {
+        if (i == most_in_a_turn) return line_up();
         const ExchangePtr exchange = downloads.front();
         if (exchange->is_open) {
             const auto window = std::size_t(std::max(nghttp2_session_get_remote_window_size(session), 0));
@@ -447,7 +465,7 @@ awaitable<void> Http2::read_on(ExchangePtr exchange) {
         nghttp2_session_resume_data(session, exchange->stream);
     else
         reset(*exchange, NGHTTP2_INTERNAL_ERROR);
-    line_up();
+    write_file(*exchange);
 }
 
 int Http2::stream_ends(std::int32_t stream, bool is_answered) {
@@ -512,10 +530,27 @@ void Http2::line_up() {
 }
 
 /// Does only so much that others needn't wait for long.
-void Http2::take_turn() try {
+void Http2::take_turn() {
     is_in_line = false;
     if (finished) return;
     handle_next();
+    write();
+}
+
+/// What was read of a file is written at once: in line, thousands of pieces would take up memory meanwhile. What the
+/// client can't take after all is read again.
+void Http2::write_file(Exchange& exchange) {
+    write();
+    if (exchange.is_open && !exchange.ready.empty() && !can_take_body_of(exchange)) forget_text(exchange);
+}
+
+bool Http2::can_take_body_of(const Exchange& exchange) const {
+    return nghttp2_session_get_remote_window_size(session) > 0 &&
+           nghttp2_session_get_stream_remote_window_size(session, exchange.stream) > 0;
+}
+
+void Http2::write() try {
+    if (finished || !unsent.empty()) return;
     std::string& bytes = network.outgoing;
     bytes.clear();
     while (bytes.size() < chunk_size) {

@@ -12,6 +12,8 @@ using namespace network;
 
 constexpr std::size_t first_read = 2048;  // most requests are smaller
 constexpr int most_let_in = 64;
+constexpr int many_strangers =
+    2000;  // each takes up to 30 KB, and a proxy keeps a connection for whoever has been there
 
 struct Listener::Impl {
     Network players, strangers;
@@ -47,6 +49,7 @@ struct Listener::Impl {
 
     /// Several at a time, so that nobody waits for long behind a crowd. False when there is no room for more.
     bool let_in() {
+        if (strangers.count > many_strangers) strangers.end_idle();
         for (int count = 0; count < most_let_in; ++count) {
             if (players.count + strangers.count >= most_connections()) return strangers.end_idle(), false;
             error_code error;

@@ -29,7 +29,7 @@ bool has_left(tcp::socket& socket) {
     return ::poll(&state, 1, 0) > 0;
 }
 
-static void set_option(tcp::socket& socket, int level, int name, int value) {
+static void set_option(auto& socket, int level, int name, int value) {
     ::setsockopt(socket.native_handle(), level, name, &value, sizeof value);
 }
 
@@ -65,6 +65,8 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {
         if (!error) acceptor.bind(endpoint, error);
         if (!error) acceptor.listen(4096, error);
         if (!error) acceptor.non_blocking(true, error);
+        // For each connection from here: what the client hasn't taken would grow to megabytes in the kernel.
+        if (!error) set_option(acceptor, IPPROTO_TCP, TCP_NOTSENT_LOWAT, 128 << 10);
         if (!error) return {};
         fault = fmt::format("{}: {}", address, error.message());
     }
