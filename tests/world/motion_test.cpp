@@ -1,3 +1,5 @@
+#include <random>
+
 #include "tests/world/game.h"
 
 namespace vorex {
@@ -151,6 +153,77 @@ TEST_F(Motion, ParentsCarryAndLimitsAndPinsHold) {
     sprite(5);
     world.set_pin(0, 5, {100, 0}, PinConstraint{0.5});
     EXPECT_THAT(xs(5, 3), ElementsAre(50, 75, 87.5));
+}
+
+/// Where a sprite stands by what the records of it and all that it hangs on say.
+SpriteWorld::Transform by_records(const SpriteWorld& world, SpriteId id) {
+    const SpriteState own = *world.sprite_state(id);
+    if (!own.parent) return {own.x, own.y, own.rotation};
+    const auto parent = by_records(world, *own.parent);
+    const double turn = own.rigid ? parent.angle * M_PI / 180 : 0;
+    return {parent.x + own.x * std::cos(turn) - own.y * std::sin(turn),
+            parent.y + own.x * std::sin(turn) + own.y * std::cos(turn), own.rotation + (own.rigid ? parent.angle : 0)};
+}
+
+TEST_F(Motion, AChainStandsWhereItsLinksPutItWhateverHappensInItsMiddle) {
+    constexpr SpriteId count = 24;
+    std::mt19937 random(std::random_device{}());
+    const auto below = [&](unsigned end) { return unsigned(random() % end); };
+    const auto somewhere = [&] { return Point{below(400) - 200., below(400) - 200.}; };
+    boundary(wall("wall", 150, -900, 160, 900));
+    const std::vector<std::vector<BehaviorCmd>> behaviors{
+        {velocity(3, 1)},
+        {Cmd::BRotate{.from = n(0), .to = n(360), .duration = n(40), .loop = true}},
+        {Cmd::BOscillate{.amp_x = n(20), .amp_y = n(5)}},
+        {Cmd::BFollow{.target = n(3), .distance = n(10), .speed = n(4)}},
+    };
+    for (std::size_t i = 0; i < behaviors.size(); ++i)
+        world.define_behavior(0, std::to_string(i), {}, behaviors[i], {});
+    std::shared_ptr<const SceneSnapshot> scene;
+    std::string story;
+    for (int round = 0; round < 400; ++round) {
+        const SpriteId id = below(count), other = below(count);
+        const unsigned deed = below(14);
+        story += std::to_string(deed) + ":" + std::to_string(id) + "," + std::to_string(other) + " ";
+        SCOPED_TRACE(story);
+        if (deed < 3) world.set_parent(0, id, other, below(2));
+        if (deed == 3) world.set_parent(0, id, {}, false);
+        if (deed == 4) world.disable_sprite(0, id);
+        if (deed == 5) world.move_sprite(0, id, somewhere().x, somewhere().y);
+        if (deed == 6) world.change_sprite(0, id, [&](SpriteState& state) { state.rotation = below(360); });
+        if (deed == 7) world.change_sprite(0, id, [](SpriteState& state) { state.solidity = Solidity::SOLID; });
+        if (deed == 8) world.add_behavior(0, id, std::to_string(below(4)), {});
+        if (deed == 9) world.clear_behaviors(0, id);
+        if (deed == 10) below(2) ? world.set_pin(0, id, somewhere(), PinConstraint{0.5}) : world.clear_pin(0, id);
+        if (deed == 11) world.set_ik(0, id, somewhere(), IkConstraint{1 + below(4), IkBend::Auto, 1, 10});
+        if (deed == 12 && !scene) scene = world.begin_scene(0);
+        if (deed == 13 && scene) world.end_scene(0, *std::exchange(scene, nullptr));
+        world.enable_sprite(0, id, {.x = somewhere().x, .y = somewhere().y});
+        if (below(3)) steps(1);
+        for (const SpriteId one : world.sprites()) {
+            const auto stands = *world.world_transform(one), should = by_records(world, one);
+            ASSERT_NEAR(stands.x, should.x, 1e-6) << one;
+            ASSERT_NEAR(stands.y, should.y, 1e-6) << one;
+            ASSERT_NEAR(stands.angle, should.angle, 1e-6) << one;
+        }
+    }
+}
+
+TEST_F(Motion, ALongChainThatIsNumberedToAndFroStandsToo) {
+    constexpr SpriteId count = 800;
+    const auto link = [](SpriteId i) { return i % 2 ? count - 1 - i / 2 : i / 2; };
+    for (SpriteId i = 0; i < count; ++i) {
+        sprite(link(i), i, 0);
+        if (i) world.set_parent(0, link(i), link(i - 1), true);
+        behave(link(i), {Cmd::BRotate{.to = n(1), .duration = n(1), .loop = true}}, "turns");
+        world.set_pin(0, link(i), {5. * i, 10}, PinConstraint{0.5});
+    }
+    steps(2);
+    for (SpriteId i = 0; i < count; i += 50) {
+        const auto stands = *world.world_transform(link(i)), should = by_records(world, link(i));
+        EXPECT_NEAR(stands.x, should.x, 1e-6);
+        EXPECT_NEAR(stands.y, should.y, 1e-6);
+    }
 }
 
 TEST_F(Motion, ChainsBendTowardsTheirTarget) {

@@ -503,6 +503,19 @@ TEST_F(Solids, PlacesStayWithinWhatPlayersCanBeSent) {
         for (const auto& update : world.step().updates) EXPECT_TRUE(std::isfinite(update.x) && std::isfinite(update.y));
 }
 
+TEST_F(Solids, WhatAHeldSpriteCarriesIsHeldAlong) {
+    boundary(wall("wall", 132, -99, 140, 99));
+    sprite(1, 100, 0, "hero");
+    solid(1);
+    behave(1, {velocity(10, 0)}, "runs");
+    sprite(2, 80, 0, "shield");
+    world.set_parent(0, 2, 1, false);
+    sprite(3, 80 + 32 + 5, 0, "thorn");
+    steps(3);
+    EXPECT_EQ(place(2), std::pair(80., 0.));
+    EXPECT_FALSE(world.sprites_collide(2, 3));
+}
+
 TEST_F(Solids, AHeapOfOneProgramTakesTurnsAndAnothersSpritesDont) {
     constexpr SpriteId last = 799;
     for (SpriteId id = 0; id <= last; ++id) sprite(id, 0, 0, "crowd");

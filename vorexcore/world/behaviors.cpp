@@ -161,6 +161,7 @@ void SpriteWorld::World::attach(Sprite& sprite, std::string_view name, const Beh
     if (old != sprite.attachments.end()) {
         keep_swings(sprite, *old);
         take_back_swing(sprite);
+        moved(sprite);
         const auto replaced = sprite.commands_of(*old);
         at = sprite.commands.begin() + (replaced.data() - sprite.commands.data());
         at = sprite.commands.erase(at, at + std::ptrdiff_t(replaced.size()));
@@ -191,6 +192,7 @@ bool SpriteWorld::World::detach(Sprite& sprite, std::optional<std::string_view> 
     }
     if (!some) return false;
     take_back_swing(sprite);
+    moved(sprite);
     note_commands(sprite);
     cover(sprite);
     touch(sprite);

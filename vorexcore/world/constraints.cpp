@@ -40,8 +40,9 @@ void bend_two(Joints& joints, const std::vector<double>& lengths, Point target, 
     joints[2] = on_ray(joints[0], target, d);
 }
 
-/// Each joint is moved onto its length from its neighbour, from the tip to the top and back.
-void bend_many(Joints& joints, const std::vector<double>& lengths, Point target, double side, std::uint32_t passes) {
+/// Each joint is moved onto its length from its neighbour, from the tip to the top and back. Answers how often.
+std::uint32_t bend_many(Joints& joints, const std::vector<double>& lengths, Point target, double side,
+                        std::uint32_t passes) {
     const Point top = joints[0];
     const std::size_t last = lengths.size();
     double whole = 0;
@@ -50,19 +51,22 @@ void bend_many(Joints& joints, const std::vector<double>& lengths, Point target,
         const Point across = turned(on_ray({}, from_to(top, joints[last]), whole / 100), -90 * side);
         for (std::size_t i = 1; i < last; ++i) joints[i] = {joints[i].x + across.x, joints[i].y + across.y};
     }
-    passes = std::min(passes, 1000u);  // a target too near is never reached
-    for (std::uint32_t pass = 0; pass < passes && length(from_to(joints[last], target)) > 0.01; ++pass) {
+    // A target too near is never reached. What a long chain has yet to turn, it turns in the next steps.
+    passes = std::min({passes, 1000u, 1 + std::uint32_t(200'000 / last)});
+    std::uint32_t pass = 0;
+    for (; pass < passes && length(from_to(joints[last], target)) > 0.01; ++pass) {
         joints[last] = target;
         for (std::size_t i = last; i-- > 0;) joints[i] = on_ray(joints[i + 1], joints[i], lengths[i]);
         joints[0] = top;
         for (std::size_t i = 0; i < last; ++i) joints[i + 1] = on_ray(joints[i], joints[i + 1], lengths[i]);
     }
-    if (bend_side(joints) * side >= 0) return;
+    if (bend_side(joints) * side >= 0) return pass;
     const double line = angle(from_to(top, joints[last]));
     for (std::size_t i = 1; i < last; ++i) {
         const Point flat = turned(from_to(top, joints[i]), -line), mirrored = turned({flat.x, -flat.y}, line);
         joints[i] = {top.x + mirrored.x, top.y + mirrored.y};
     }
+    return pass;
 }
 
 }  // namespace
@@ -107,6 +111,7 @@ void SpriteWorld::World::bend(Sprite& tip) {
         chain.push_back(link->parent);
     }
     if (chain.empty()) return;
+    glances += chain.size();
     std::ranges::reverse(chain);
 
     Joints joints;
@@ -130,7 +135,7 @@ void SpriteWorld::World::bend(Sprite& tip) {
     else if (chain.size() == 2)
         bend_two(joints, lengths, target, side);
     else
-        bend_many(joints, lengths, target, side, settings.iterations);
+        glances += chain.size() * bend_many(joints, lengths, target, side, settings.iterations);
 
     double above = 0;  // how far the joints above have turned this one already
     for (std::size_t i = 0; i < chain.size(); ++i) {
@@ -144,7 +149,7 @@ void SpriteWorld::World::bend(Sprite& tip) {
         tip.pulled = true;
         touch(*chain[i]);
     }
-    if (tip.pulled) place_in_grid(*chain[0]);
+    if (tip.pulled) leave_behind(*chain[0]);
 }
 
 }  // namespace vorex

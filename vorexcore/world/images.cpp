@@ -103,12 +103,14 @@ void SpriteWorld::set_image(std::string name, ImageInfo image, ProgramSlot progr
     const std::string shown = world->image_spellings[upper_case(name)] = name;
     World::Image& known = world->images[std::move(name)];
     known = {std::move(image), known.loaded_by.set(program)};
+    std::vector<Sprite*> resized;
     for (const SpriteId id : world->sprites_showing(shown))
         if (Sprite& sprite = *world->find(id); world->find_image(sprite.image()) == &known) {
             world->know_frame_size(sprite);
-            world->place_in_grid(sprite);
+            resized.push_back(&sprite);
             if (sprite.told_look.is_sized) world->tell_again(sprite), world->touch(sprite);
         }
+    world->place_in_grid(resized);
 }
 
 void SpriteWorld::forget_image(std::string_view name, ProgramSlot program) {

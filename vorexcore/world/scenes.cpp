@@ -81,22 +81,26 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
 
 /// All of them are there again, but for those whose numbers somebody else has taken.
 static void hang_on_parents(SpriteWorld::World& world, ProgramSlot program, const std::vector<SavedSprite>& sprites) {
-    for (const SavedSprite& saved : sprites) {
+    const auto hang = [&](const SavedSprite& saved, bool on_own) {
         Sprite* sprite = world.find_for(program, saved.id);
-        if (!sprite) continue;
-        Sprite* parent = saved.state.parent ? world.find(*saved.state.parent) : nullptr;
-        for (const Sprite* above = parent; above; above = above->parent)
+        if (!sprite || !saved.state.parent) return;
+        Sprite* parent = world.find(*saved.state.parent);
+        if ((parent && parent->state.owner == program) != on_own) return;
+        for (const Sprite* above = on_own ? nullptr : parent; above; above = above->parent)
             if (above == sprite) parent = nullptr;  // somebody has hung the parent on it meanwhile
         if (parent) {
-            SpriteWorld::World::hang(*sprite, parent);
-        } else if (saved.state.parent) {
+            world.hang(*sprite, parent);
+        } else {
             sprite->state.parent.reset();
             sprite->state.rigid = false;
             sprite->state.x = saved.at.x;
             sprite->state.y = saved.at.y;
             sprite->state.rotation = saved.at.angle;
         }
-    }
+    };
+    // Its own can't form a ring among themselves.
+    for (const SavedSprite& saved : sprites) hang(saved, true);
+    for (const SavedSprite& saved : sprites) hang(saved, false);
 }
 
 static void restore_shapes(SpriteWorld::World& world, ProgramSlot program,
@@ -176,7 +180,9 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     }
     hang_on_parents(*world, program, before.sprites);
     std::ranges::sort(end.restored);
-    for (const SpriteId id : end.restored) world->set_up(*world->find(id));
+    std::vector<Sprite*> restored;
+    for (const SpriteId id : end.restored) restored.push_back(world->find(id));
+    world->set_up(restored);
 
     restore_shapes(*world, program, before.shapes);
     world->take_from_grid(gone, held);

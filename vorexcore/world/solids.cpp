@@ -431,6 +431,7 @@ void SpriteWorld::World::hold_alone(Sprite& sprite) {
     stop_swing_at(state.x, sprite.swing.x, sprite.from.x);
     stop_swing_at(state.y, sprite.swing.y, sprite.from.y);
     place_swept(sprite);
+    leave_behind(sprite);
 }
 
 void SpriteWorld::World::hold_now(Sprite& sprite) {
@@ -471,7 +472,9 @@ void SpriteWorld::World::hold_now(Sprite& sprite) {
         stop_swing_at(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
     }
     keep_finite(sprite);
-    if (rides || !sprite.holds.empty()) place_swept(sprite);
+    if (!rides && sprite.holds.empty()) return;
+    place_swept(sprite);
+    leave_behind(sprite);
 }
 
 }  // namespace vorex

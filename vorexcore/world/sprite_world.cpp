@@ -108,51 +108,67 @@ void SpriteWorld::World::forget_removed() {
     }
 }
 
-/// Calls it for a sprite and all that hangs on it.
-template <class Visit>
-static void each_below(Sprite& top, Visit visit) {
-    visit(top);
-    if (top.children.empty()) return;
-    for (std::vector<Sprite*> left = top.children; !left.empty();) {
-        Sprite& next = *left.back();
-        left.pop_back();
-        visit(next);
-        left.insert(left.end(), next.children.begin(), next.children.end());
-    }
+/// Calls it for each of the sprites, and for what hangs on one for which it has answered true.
+template <class Enter>
+static void each_below(std::span<Sprite* const> tops, Enter enter) {
+    std::vector<Sprite*> left;
+    const auto visit = [&](Sprite& one) {
+        if (enter(one)) left.insert(left.end(), one.children.begin(), one.children.end());
+    };
+    for (Sprite* top : tops)
+        for (visit(*top); !left.empty();) {
+            Sprite& next = *left.back();
+            left.pop_back();
+            visit(next);
+        }
 }
 
 void SpriteWorld::World::touch(Sprite& sprite) {
-    each_below(sprite, [this](Sprite& one) {
+    each_below(std::array{&sprite}, [this](Sprite& one) {
         // The step's older news may come after the statement's, of which only a game with players takes care itself.
-        if (sending && host_has_screen) tell_again(one);
+        const bool again = sending && host_has_screen;
+        if (again) tell_again(one);
         if (one.awake) {
             awake[one.awake_at].glides = false;
-            return;
+            return again;  // else nothing is left to do, since all that hangs on it is awake, too
         }
         one.awake = true;
         one.awake_at = awake.size();
         awake_sorted = awake_sorted && (awake.empty() || awake.back().id < one.id);
         awake.push_back({one.id, false, &one});
+        return true;
     });
 }
 
-void SpriteWorld::World::place_in_grid(Sprite& sprite) {
-    each_below(sprite, [this](Sprite& one) {
+void SpriteWorld::World::place_in_grid(std::span<Sprite* const> some) {
+    for (Sprite* sprite : some) moved(*sprite);
+    ++visits;
+    each_below(some, [this](Sprite& one) {
+        if (std::exchange(one.visit, visits) == visits) return false;
         const Transform at = transform(one);
         one.box = box_at(one, {at.x, at.y});
         grid.place(one, one.box);
+        return true;
     });
 }
 
-void SpriteWorld::World::tell_of_children(Sprite& sprite) {
-    if (sprite.children.empty()) return;
-    each_below(sprite, [&](Sprite& one) { one.for_all = one.for_all || &one != &sprite; });
+void SpriteWorld::World::tell_of_children(std::span<Sprite* const> some) {
+    ++visits;
+    each_below(some, [this](Sprite& one) {
+        for (Sprite* child : one.children) child->for_all = true;
+        return std::exchange(one.visit, visits) != visits;
+    });
 }
 
 void SpriteWorld::World::hang(Sprite& child, Sprite* parent) {
+    moved(child);
+    child.knows_place = false;
     if (child.parent) take_from(child.parent->children, child, &Sprite::among_children);
     child.parent = parent;
-    if (parent) put_among(parent->children, child, &Sprite::among_children);
+    if (!parent) return;
+    if (parent->children.empty()) parent->knows_place = false;
+    if (parent->awake) awake[parent->awake_at].glides = false;
+    put_among(parent->children, child, &Sprite::among_children);
 }
 
 void SpriteWorld::World::link(Sprite& child, Sprite* parent, bool rigid) {
@@ -251,17 +267,18 @@ SpriteWorld::Enabled SpriteWorld::enable_sprite(ProgramSlot program, SpriteId id
     return Enabled::CREATED;
 }
 
-/// After a record was filled from outside.
-void SpriteWorld::World::set_up(Sprite& sprite) {
-    if (sprite.is_polygon) polygons.erase(&sprite);
-    sprite.is_polygon = sprite.state.polygon != nullptr;
-    if (sprite.is_polygon) polygons.insert(&sprite);
-    know_frame_size(sprite);
-    if (find_image(sprite.state.image)) sprite.state.size = sprite.frame_size;
-    place_in_grid(sprite);
-    told(sprite);
-    tell_of_children(sprite);
-    touch(sprite);
+void SpriteWorld::World::set_up(std::span<Sprite* const> some) {
+    for (Sprite* sprite : some) {
+        if (sprite->is_polygon) polygons.erase(sprite);
+        sprite->is_polygon = sprite->state.polygon != nullptr;
+        if (sprite->is_polygon) polygons.insert(sprite);
+        know_frame_size(*sprite);
+        if (find_image(sprite->state.image)) sprite->state.size = sprite->frame_size;
+    }
+    place_in_grid(some);
+    for (Sprite* sprite : some) told(*sprite);
+    tell_of_children(some);
+    for (Sprite* sprite : some) touch(*sprite);
 }
 
 bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::string image, double x, double y,

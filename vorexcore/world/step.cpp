@@ -66,6 +66,11 @@ void SpriteWorld::World::place_swept(Sprite& sprite) {
     grid.place(sprite, swept(sprite.box, {now.x - sprite.from.x, now.y - sprite.from.y}));
 }
 
+void SpriteWorld::World::leave_behind(Sprite& sprite) {
+    moved(sprite);
+    if (!sprite.children.empty()) left_behind.push_back(&sprite);
+}
+
 /// Most sprites of a busy game glide: nothing but their own behaviours moves them, and nothing holds them. One look at
 /// such a sprite does all its work. The others are taken through the step's parts together.
 class SpriteWorld::World::Step {
@@ -79,16 +84,22 @@ public:
         move_all();
         const std::size_t glided = result.updates.size(), moved = world.awake.size();
         for (Sprite* sprite : carried) world.place_swept(*sprite);
-        if (std::exchange(world.some_stuck, false)) std::ranges::stable_partition(solids, &Sprite::stuck);
+        if (std::exchange(world.some_stuck, false)) {
+            std::ranges::stable_partition(solids, &Sprite::stuck);
+            std::ranges::stable_partition(tips, &Sprite::stuck);
+        }
         world.glances.begin_part();
+        world.left_behind.clear();
         world.each_searching(solids, [this](Sprite& sprite) { world.hold(sprite); });
-        for (Sprite* tip : tips) world.bend(*tip);
+        world.glances.begin_part();
+        for (Sprite* tip : tips) bend(*tip);
         // Bending a chain may wake sprites, which join at the end.
         for (std::size_t i = moved; i < world.awake.size(); ++i) {
             Sprite& woken = *world.awake[i].sprite;
-            if (woken.state.ik) world.bend(woken);
+            if (woken.state.ik && woken.parent) bend(woken);
             if (woken.handles) handling.push_back(&woken);
         }
+        world.place_in_grid(world.left_behind);
         world.find_contacts(std::move(handling));
         sort_awake();
         finish();
@@ -115,13 +126,21 @@ private:
     static constexpr std::size_t steady_bytes = offsetof(Sprite, state) + offsetof(SpriteState, elevation);
     static_assert(steady_bytes == 3 * 64);
 
+    void end_part() {
+        for (Sprite* sprite : moved_late) world.moved(*sprite);
+        moved_late.clear();
+    }
+
     void begin_all() {
+        world.glances.begin_part();
         for (std::size_t i = 0; i < world.awake.size(); ++i) {
             fetch_ahead(i, 48, false);
             if (const Awake one = world.awake[i]; one.sprite && !one.glides) begin(*one.sprite);
         }
+        end_part();
     }
     void move_all() {
+        world.glances.begin_part();
         for (std::size_t i = 0; i < world.awake.size(); ++i) {
             fetch_ahead(i, 12, true);
             const Awake one = world.awake[i];
@@ -130,6 +149,7 @@ private:
             if (one.sprite->handles) handling.push_back(one.sprite);
         }
         world.grid.finish_placing();
+        end_part();
     }
 
     void begin(Sprite& sprite) {
@@ -146,6 +166,7 @@ private:
             if (const auto& last = sprite.attachments[i].last_tick; last && *last < world.tick)
                 world.detach(sprite, std::string(sprite.attachments[i].key()));
         world.run_looks(sprite);
+        if (sprite.looks && !sprite.children.empty()) world.moved_in_part(sprite, moved_late);  // it may have turned
     }
     void move(Sprite& sprite) {
         const SpriteState& state = sprite.state;
@@ -154,14 +175,22 @@ private:
             world.pin_and_limit(sprite);
             keep_finite(sprite);
         }
-        if (state.ik) tips.push_back(&sprite);
-        if (can_be_held(sprite))
+        if (!sprite.children.empty()) world.moved_in_part(sprite, moved_late);
+        const bool bends = state.ik && sprite.parent;
+        if (bends) tips.push_back(&sprite);
+        if (can_be_held(sprite)) {
             solids.push_back(&sprite);
-        else
+        } else {
             sprite.support = {};
+            sprite.stuck = sprite.stuck && bends;
+        }
         if (sprite.parent) return carried.push_back(&sprite);
         sprite.box = box_at(sprite, {state.x, state.y});
         world.grid.place_soon(sprite, swept(sprite.box, movement(sprite)));
+    }
+    void bend(Sprite& tip) {
+        tip.stuck = !world.glances.take(tip, [&] { world.bend(tip); });
+        world.some_stuck = world.some_stuck || tip.stuck;
     }
     void glide(Sprite& sprite) {
         SpriteState& state = sprite.state;
@@ -205,20 +234,27 @@ private:
         const Vector& m = sprite.momentum;
         return sprite.runs || sprite.state.ticks_left || m.x != 0 || m.y != 0 || m.z != 0;
     }
-    /// The sprite itself, or what it hangs on.
-    static bool busy(const Sprite& sprite) {
+    static bool is_busy(const Sprite& sprite) {
+        const SpriteState& state = sprite.state;
         // One more step tells those who ask for its velocity that it stands.
-        if (sprite.state.vx != 0 || sprite.state.vy != 0 || sprite.state.vz != 0) return true;
-        for (const Sprite* one = &sprite; one; one = one->parent) {
-            const SpriteState& state = one->state;
-            if (goes_on(*one) || one->pulled || one->exact || one->stuck ||
-                (!state.solid_tags.empty() && state.solidity == Solidity::SOLID))
-                return true;
-        }
-        return false;
+        return state.vx != 0 || state.vy != 0 || state.vz != 0 || goes_on(sprite) || sprite.pulled || sprite.exact ||
+               sprite.stuck || (!state.solid_tags.empty() && state.solidity == Solidity::SOLID);
+    }
+    /// What a sprite hangs on, once it knows whether it or something above it goes on and is busy.
+    const Sprite* above(const Sprite& sprite) const {
+        const auto knows = [this](const Sprite& carrier) { return carrier.visit == world.visits; };
+        if (sprite.parent)
+            learn_from_above(*sprite.parent, knows, [this](Sprite& carrier) {
+                const Sprite* parent = carrier.parent;
+                carrier.goes_on = goes_on(carrier) || (parent && parent->goes_on);
+                carrier.is_busy = is_busy(carrier) || (parent && parent->is_busy);
+                carrier.visit = world.visits;
+            });
+        return sprite.parent;
     }
 
     void finish() {
+        ++world.visits;
         std::size_t kept = 0;
         for (std::size_t i = 0; i < world.awake.size(); ++i) {
             fetch_ahead(i, 48, false);
@@ -232,7 +268,7 @@ private:
                 tell(sprite);
                 tell_shaders(sprite);
                 world.note_commands(sprite);
-                if (!busy(sprite)) {
+                if (!is_busy(sprite) && !(sprite.parent && above(sprite)->is_busy)) {
                     sprite.awake = false;
                     sprite.impact = {};
                     continue;
@@ -270,11 +306,8 @@ private:
 
     bool is_seen(const SpriteState& state) const { return state.owner != 0 || state.synced || world.host_has_screen; }
     /// A wall or a constraint has put it elsewhere than a statement did.
-    static bool is_put(const Sprite& sprite, const Told& now) {
-        if (now == sprite.told) return false;
-        for (const Sprite* one = &sprite; one; one = one->parent)
-            if (goes_on(*one)) return false;
-        return true;
+    bool is_put(const Sprite& sprite, const Told& now) const {
+        return now != sprite.told && !goes_on(sprite) && !(sprite.parent && above(sprite)->goes_on);
     }
 
     void tell(Sprite& sprite) {
@@ -344,6 +377,7 @@ private:
     StepResult& result;
     // Who takes part in the later parts of the step, by ascending number.
     std::vector<Sprite*> carried, solids, tips, handling;
+    std::vector<Sprite*> moved_late;
     std::unordered_multimap<std::size_t, std::uint32_t> audiences;  // by a hash of their members
     std::uint32_t last_audience = 0;
 };

@@ -21,25 +21,46 @@ Point turned(Point by, double degrees) {
     return {by.x * clean(c) - by.y * clean(s), by.x * clean(s) + by.y * clean(c)};
 }
 
+static Transform carried(const Transform& parent, const SpriteState& own) {
+    const Point offset = own.rigid ? turned({own.x, own.y}, parent.angle) : Point{own.x, own.y};
+    return {within_floats(parent.x + offset.x), within_floats(parent.y + offset.y),
+            within_floats(own.rigid ? parent.angle + own.rotation : own.rotation)};
+}
+
+static bool knows_place(const Sprite& carrier) { return !carrier.parent || carrier.knows_place; }
+
+void learn_place(Sprite& carrier) {
+    learn_from_above(carrier, knows_place, [](Sprite& one) {
+        one.place = transform(one);
+        one.knows_place = true;
+    });
+}
+
 Transform transform(const Sprite& sprite) {
-    if (!sprite.parent) return {sprite.state.x, sprite.state.y, sprite.state.rotation};
-    // From the sprite upwards: `turning` still follows the next parent's angle, `fixed` no longer does.
-    Point turning{sprite.state.x, sprite.state.y}, fixed;
-    double angle = sprite.state.rotation;
-    bool carried = true;  // each link so far was rigid
-    for (const Sprite* link = &sprite; link->parent; link = link->parent) {
-        const SpriteState& parent = link->parent->state;
-        if (link->state.rigid) {
-            turning = turned(turning, parent.rotation);
-        } else {
-            fixed = {fixed.x + turning.x, fixed.y + turning.y};
-            turning = {};
-        }
-        carried = carried && link->state.rigid;
-        if (carried) angle += parent.rotation;
-        turning = {turning.x + parent.x, turning.y + parent.y};
+    const SpriteState& own = sprite.state;
+    if (!sprite.parent) return {own.x, own.y, own.rotation};
+    if (!knows_place(*sprite.parent)) learn_place(*sprite.parent);
+    return carried(sprite.parent->parent ? sprite.parent->place : transform(*sprite.parent), own);
+}
+
+void SpriteWorld::World::moved(Sprite& sprite) {
+    if (sprite.children.empty() || (sprite.parent && !sprite.knows_place)) return;
+    sprite.knows_place = false;
+    std::vector<Sprite*> knowing;
+    const auto ask_children = [&](const Sprite& carrier) {
+        for (Sprite* child : carrier.children)
+            if (child->knows_place) knowing.push_back(child);
+    };
+    for (ask_children(sprite); !knowing.empty(); ++glances) {
+        Sprite& one = *knowing.back();
+        knowing.pop_back();
+        one.knows_place = false;
+        ask_children(one);
     }
-    return {within_floats(fixed.x + turning.x), within_floats(fixed.y + turning.y), within_floats(angle)};
+}
+
+void SpriteWorld::World::moved_in_part(Sprite& sprite, std::vector<Sprite*>& late) {
+    if (!glances.take(sprite, [&] { moved(sprite); })) late.push_back(&sprite);
 }
 
 Point to_own(const Sprite& sprite, Point in_world) {

@@ -17,6 +17,7 @@
 //   place_due     a statement moves it   until the command that tells of it is made
 //   stuck         hold_alone             it had no turn to be moved, since its program's sprites lie on a heap
 //   overlooked    find_contacts          the same for its contacts
+//   knows_place   transform, moved       what it hangs on hasn't moved since, nor has it
 //
 // Who changes a sprite from outside a step calls `touch`, which wakes it with all that hangs on it and ends its
 // gliding. Who moves it calls `place_in_grid`, too.
@@ -103,6 +104,12 @@ private:
         holds(world.data(sprite.state.owner).sprites.at(sprite.among_programs) == &sprite,
               "isn't where it should be among its program's sprites");
         for (const Sprite* child : sprite.children) holds(child->parent == &sprite, "has a child with another parent");
+        if (sprite.parent && sprite.knows_place && !sprite.children.empty()) {
+            const SpriteWorld::Transform known = sprite.place, now = transform(sprite);
+            holds(known.x == now.x && known.y == now.y && known.angle == now.angle, "stands elsewhere than it knows");
+            holds(!sprite.parent->parent || sprite.parent->knows_place,
+                  "knows its place, and what it hangs on doesn't");
+        }
         std::size_t above = 0;
         for (const Sprite* one = sprite.parent; one; one = one->parent)
             holds(++above < world.sprites.size(), "hangs on itself");
@@ -128,7 +135,10 @@ private:
         holds(!sprite.runs && !sprite.exact && !sprite.pulled && !sprite.state.ticks_left,
               "sleeps though it would move");
         holds(sprite.state.vx == 0 && sprite.state.vy == 0 && sprite.state.vz == 0, "sleeps with a velocity");
-        holds(!sprite.parent || !sprite.parent->runs, "sleeps on a parent that moves");
+        holds(!sprite.parent || !sprite.parent->awake, "sleeps on a parent that is awake");
+        const SpriteWorld::Transform at = transform(sprite);
+        const double off = std::abs(box_at(sprite, {at.x, at.y}).x1 - sprite.box.x1);
+        holds(off <= equal_within + 1e-6 * std::abs(at.x), "has its box elsewhere than itself");
     }
 
     SpriteWorld::World& world;

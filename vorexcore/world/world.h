@@ -151,11 +151,18 @@ struct alignas(64) Sprite {
     Vector passed_over;         // the acceleration that an exact step has left out, which queries read all the same
     Contacts contacts;
     ToldLook told_look;
-    std::string shows;        // the image under which `showing` has it
-    bool place_due = false;   // a statement has moved it, whose command has yet to tell where to
-    bool stuck = false;       // it had to wait when solid things were looked for, and hasn't moved
-    bool overlooked = false;  // it had to wait when contacts were
-    bool was_met = false;     // by something awake, while it sleeps; only within a step
+    std::string shows;  // the image under which `showing` has it
+    // Of one that hangs on another and carries others, so that each link of a chain is looked at once. Where it knows
+    // its place, so do all above it.
+    SpriteWorld::Transform place;
+    std::uint64_t visit = 0;   // the last one, of those that `World::visits` counts
+    bool knows_place = false;  // until it or something above it has moved
+    bool goes_on = false;      // it or something above it does, by the visit of a step's end
+    bool is_busy = false;      // the same
+    bool place_due = false;    // a statement has moved it, whose command has yet to tell where to
+    bool stuck = false;        // it had to wait when solid things were looked for, and hasn't moved
+    bool overlooked = false;   // it had to wait when contacts were
+    bool was_met = false;      // by something awake, while it sleeps; only within a step
 
     std::span<RunningCommand> commands_of(const Attachment& attachment);
     bool done(const Attachment& attachment);
@@ -247,6 +254,17 @@ private:
 
 using Transform = SpriteWorld::Transform;
 Transform transform(const Sprite& sprite);
+/// Of one that hangs on another.
+void learn_place(Sprite& carrier);
+/// Has a sprite learn something that follows from what it hangs on, which has to learn it first.
+template <class Knows, class Learn>
+void learn_from_above(Sprite& sprite, Knows knows, Learn learn) {
+    if (knows(sprite)) return;
+    std::vector<Sprite*> above;
+    for (Sprite* one = sprite.parent; one && !knows(*one); one = one->parent) above.push_back(one);
+    for (; !above.empty(); above.pop_back()) learn(*above.back());
+    learn(sprite);
+}
 /// A place in the world as the sprite's own: the offset from its parent.
 Point to_own(const Sprite& sprite, Point in_world);
 Point turned(Point by, double degrees);
@@ -360,16 +378,26 @@ struct SpriteWorld::World {
     /// Something changed it: it takes part in the next step, with all that hangs on it.
     void touch(Sprite& sprite);
     /// After anything that moves its box.
-    void place_in_grid(Sprite& sprite);
+    void place_in_grid(Sprite& sprite) { place_in_grid(std::array{&sprite}); }
+    void place_in_grid(std::span<Sprite* const> some);
+    /// After its place or angle has changed, or how it hangs. What hangs on it no longer knows its own place.
+    void moved(Sprite& sprite);
+    /// The same within a part of a step. In a chain that is numbered to and fro each sprite could so concern all
+    /// others, over and over. Past some measure it joins the late ones: until the part ends, what hangs on it is seen
+    /// where it was a little earlier.
+    void moved_in_part(Sprite& sprite, std::vector<Sprite*>& late);
+    std::uint64_t visits = 0;
     /// A statement has moved or turned it, and its command says nothing of what hangs on it.
-    void tell_of_children(Sprite& sprite);
+    void tell_of_children(Sprite& sprite) { tell_of_children(std::array{&sprite}); }
+    void tell_of_children(std::span<Sprite* const> some);
     void link(Sprite& child, Sprite* parent, bool rigid);
     /// The link alone, wherever that puts the child.
-    static void hang(Sprite& child, Sprite* parent);
+    void hang(Sprite& child, Sprite* parent);
     /// MOVE SPRITE.
     void move(Sprite& sprite, Point in_world);
-    /// After a new record was filled in.
-    void set_up(Sprite& sprite);
+    /// After new records were filled in.
+    void set_up(Sprite& sprite) { set_up(std::array{&sprite}); }
+    void set_up(std::span<Sprite* const> some);
     /// Players have heard where it is and how it is turned.
     void told(Sprite& sprite) { sprite.told = told_of(sprite, transform(sprite)); }
 
@@ -393,6 +421,9 @@ struct SpriteWorld::World {
     class Step;
     /// All that it passes in this step belongs to its place in the grid.
     void place_swept(Sprite& sprite);
+    /// It has moved or turned since what hangs on it was placed, which is done once more when all stand.
+    void leave_behind(Sprite& sprite);
+    std::vector<Sprite*> left_behind;  // sprites, by those that they hang on
 
     // ---- boundaries.cpp ----
     using BoundarySets = std::vector<std::shared_ptr<BoundarySet>>;
