@@ -57,6 +57,7 @@ namespace {
 constexpr std::string_view layers = R"(
 NEWIMAGE 16, 16, 1, "hero"
 NEWIMAGE 8, 8, 1, "coin"
+NEWIMAGE 4, 8, 1, "hurt"
 DIM tiles(3, 3) AS INTEGER
 leaving = 0
 IF drawing AND NOT ME.ISHOST THEN

@@ -89,7 +89,7 @@ TEST(Shaders, thatAPlayerPutsOnALayerGoWithThem) {
     for (const char* name : {"rain", "glow"})
         shaders += fmt::format("SHADER \"{}\"\nWHEN DRAWING\nSET COLOR = IMAGE\nEND WHEN\nEND SHADER\n", name);
     Party party(shaders, {R"(SET LAYER 1 SHADER "rain")", R"(SET LAYER 1 SHADER "glow")", "SET LAYER 1 SHADER NONE",
-                          R"(SET ROOM "red")", R"(SET ROOM "")"});
+                          R"(SET ROOM "red")", R"(SET ROOM "")", "WITH ROOM \"red\"\nFREE LAYER 1\nEND WITH"});
     party.join("Ann"), party.join("Bob");
     party.heard(1), party.heard(2);
     const auto both_hear = [&](int program, std::size_t step, const std::string& expected) {
@@ -105,6 +105,11 @@ TEST(Shaders, thatAPlayerPutsOnALayerGoWithThem) {
         party.run(1, step);
         EXPECT_THAT(party.heard(2), testing::HasSubstr(step == 3 ? "SetLayerShader 1 rain" : "SetLayerShader 1 glow"));
     }
+    party.run(2, 3);
+    party.heard(2);
+    party.run(0, 5);  // frees the layer of that room, where a player who is in none is seen, too
+    EXPECT_EQ(party.heard(2), "FreeLayer; SetLayerShader 1 glow");
+    party.run(2, 4);
     party.leave(1);
     EXPECT_THAT(party.heard(2), testing::HasSubstr("SetLayerShader 1 rain"));
 }

@@ -192,11 +192,22 @@ void RoomScenes::wear(ProgramSlot player, const C::UpdateLayerShaderParams& numb
             update(one.shader, numbers), one.number = ++changes_made;
 }
 
-ProgramSlot RoomScenes::wearer(std::string_view room, std::uint8_t layer) const {
+const RoomScenes::Worn* RoomScenes::worn(std::string_view room, std::uint8_t layer) const {
     const auto last = std::ranges::find_if(shaders.rbegin(), shaders.rend(), [&](const Worn& one) {
         return one.shader.id == layer && Audience::in_room(one.room, room);
     });
-    return last == shaders.rend() ? ProgramSlot(0) : last->player;
+    return last == shaders.rend() ? nullptr : &*last;
+}
+
+ProgramSlot RoomScenes::wearer(std::string_view room, std::uint8_t layer) const {
+    const Worn* found = worn(room, layer);
+    return found ? found->player : ProgramSlot(0);
+}
+
+RoomScenes::Messages RoomScenes::still_worn(const C& command, std::string_view room) const {
+    if (!command.value.is_any<C::FreeLayer, C::DestroyLayer>()) return {};
+    const Worn* found = worn(room, *layer_of(command));
+    return found && found->shader.shader ? Messages{encode_graphics_frame({found->shader})} : Messages();
 }
 
 bool RoomScenes::has_shaders(ProgramSlot player) const { return std::ranges::count(shaders, player, &Worn::player); }

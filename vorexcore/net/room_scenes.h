@@ -55,6 +55,9 @@ public:
     void wear(ProgramSlot player, const GfxCommand::UpdateLayerShaderParams& numbers);
     /// Whose shader is seen on a layer: that player's, or the host's.
     ProgramSlot wearer(std::string_view room, std::uint8_t layer) const;
+    /// What players in that room are told after a command that frees a layer: a player who is in no room has put a
+    /// shader on the layer in every room, and it outlives the layer of one.
+    Messages still_worn(const GfxCommand& command, std::string_view room) const;
     bool has_shaders(ProgramSlot player) const;
     void take_shaders(ProgramSlot player, const std::string& to_room);
     void forget_shaders(ProgramSlot player);
@@ -99,6 +102,8 @@ private:
         std::optional<Rooms> rooms;  // none: FAST
         std::uint64_t changes_made;
     };
+    const Worn* worn(std::string_view room, std::uint8_t layer) const;
+
     Rooms rooms;
     std::vector<Begun> stack;
     std::vector<Worn> shaders;  // of players; the last one of a layer is seen

@@ -199,9 +199,11 @@ void NetState::change_layers(const std::string& room, std::span<const GfxCommand
         std::unique_lock hold(lock);
         for (std::size_t i = 0; i < messages.size(); ++i) {
             scenes.record(room, commands[i], messages[i]);
-            for (const auto& [slot, player] : players)
-                if (player.view && Audience::in_room(room, player.record.room))
-                    scrolled.emplace_back(slot, player.view->put(commands[i], messages[i], {}));
+            for (const auto& [slot, player] : players) {
+                if (!player.view || !Audience::in_room(room, player.record.room)) continue;
+                scrolled.emplace_back(slot, player.view->put(commands[i], messages[i], {}));
+                player.view->put(scenes.still_worn(commands[i], player.record.room));
+            }
         }
         record();
     }
