@@ -159,6 +159,49 @@ o = {name: "Ann", list: [5, 6], grid: grid}
 )");
 }
 
+TEST(Expressions, ElementsOfOneArrayAreReadTogether) {
+    check_values(
+        {
+            {"[a(0) - a(1), a(n) + a(n + 1) * 2, a(n + 1) > a(n), a(0) + a(1) - a(n - 1)]", "ARRAY [-10, 50, 0, 20]"},
+            {"[g(0, 1) + g(n, 1) + g(n, n + 1), g(n, 1) - g(n - 1, 1)]", "ARRAY [7, 7]"},
+            {"g(0, 0) + g(0, 1)", "INTEGER 0"},
+            {"g(0, 0) + g(1, 1)", "FLOAT 7"},
+            {"[t(0) + t(1), t(0) < t(1), t(1) + t(2)]", "ARRAY [ab, 1, b3]"},
+            {"a(0) + a(3)", "1:1 Array index out of bounds: A(3) - valid bounds are (0-2)"},
+            {"a(0) / a(0) + a(0) / (a(0) - a(0))", "1:1 Division by zero"},
+            {"Next(5) - Next(5)", "FLOAT -1"},
+        },
+        R"(FUNCTION Next(step)
+  calls = calls + 1
+  RETURN calls + step
+END FUNCTION
+n = 1 : calls = 0 : next = [1, 2, 3]
+a = [10, 20, 15 + 0]
+t = ["a", "b", 3]
+DIM g(2, 3) AS INTEGER
+g(1, 1) = 7
+)");
+}
+
+TEST(Expressions, APlaceThatIsComparedTwiceIsReadOnce) {
+    check_values(
+        {
+            {"[n < 0 OR n > 4, n > 0 AND n < 5, n = 4 OR n = 6, n <> 5 AND n <= 9]", "ARRAY [1, 0, 0, 0]"},
+            {R"([t = "a" OR t = "run", t > "a" AND t < "s", t = 5 OR t = "r"])", "ARRAY [1, 1, 0]"},
+            {R"([five = "5" AND five = 5, list(1) = 2 OR list(1) = "x", o.hp >= 3 AND o.hp <= 3])", "ARRAY [1, 1, 1]"},
+            {"[units(0).hp < 1 OR units(0).hp > 8, nothing = 0 OR nothing = 1]", "ARRAY [1, 1]"},
+            {"Count(0) = 1 OR Count(0) = 2", "INTEGER 1"},
+            {"list(2) = 1 OR list(2) = 2", "1:1 Array index out of bounds: LIST(2) - valid bounds are (0-1)"},
+        },
+        R"(FUNCTION Count(from)
+  calls = calls + 1
+  RETURN from + calls
+END FUNCTION
+calls = 0 : n = 5 : five = "5" : t = "run"
+list = [1, "x"] : o = {hp: 3} : units = [{hp: 9}]
+)");
+}
+
 TEST(Expressions, BuiltinsGiveWayToWhatTheProgramNames) {
     check({
         {"r = ABS(1, Never())",

@@ -53,17 +53,12 @@ bool exchange_element(const Expr& place, std::span<const std::int64_t> at, GameV
     return array && array->exchange(at, value);
 }
 
-template <class At = Indices>
-void put_evaluated_element(const Expr& place, GameValue& value, ExecContext& c) {
-    const At at(place.items, c);
-    if (!c.stopped() && !exchange_element(place, at.whole_numbers(), value, c))
-        store_element(place, at.values(), std::move(value), c);
-}
-
 void put_element(const Expr& place, GameValue& value, ExecContext& c) {
     if (c.stopped()) return;
-    const auto at = index_at_hand(place, c);
-    if (!at || !exchange_element(place, std::span(&*at, 1), value, c)) put_evaluated_element(place, value, c);
+    if (const IndicesAtHand at(place, c); at && exchange_element(place, at, value, c)) return;
+    const Indices at(place.items, c);
+    if (!c.stopped() && !exchange_element(place, at.whole_numbers(), value, c))
+        store_element(place, at.values(), std::move(value), c);
 }
 
 // `variable.field = value` and `variable(index).field = value`, most often of an object.
@@ -93,21 +88,15 @@ void put_member_of_variable(const Expr& place, GameValue& value, ExecContext& c)
         assign_to(place, std::move(value), c);
 }
 
-void put_member_of_evaluated_element(const Expr& place, GameValue& value, ExecContext& c) {
-    const Expr& owner = place.items[0];
-    if (is_function(*owner.symbol)) return assign_to(place, std::move(value), c);
-    const Indices at(owner.items, c);
-    const auto put = [&](const GameValue* into) { return put_field(into, place, value); };
-    if (!c.stopped() && !look_at_element(owner, at.whole_numbers(), c, put))
-        store_member_of_element(place, at.values(), std::move(value), c);
-}
-
 void put_member_of_element(const Expr& place, GameValue& value, ExecContext& c) {
     if (c.stopped()) return;
     const Expr& owner = place.items[0];
-    const auto at = index_at_hand(owner, c);
+    if (is_function(*owner.symbol)) return assign_to(place, std::move(value), c);
     const auto put = [&](const GameValue* into) { return put_field(into, place, value); };
-    if (!at || !look_at_element(owner, std::span(&*at, 1), c, put)) put_member_of_evaluated_element(place, value, c);
+    if (const IndicesAtHand at(owner, c); at && look_at_element(owner, at, c, put)) return;
+    const Indices at(owner.items, c);
+    if (!c.stopped() && !look_at_element(owner, at.whole_numbers(), c, put))
+        store_member_of_element(place, at.values(), std::move(value), c);
 }
 
 template <void (*put)(const Expr& place, GameValue& value, ExecContext&)>
@@ -133,16 +122,6 @@ void add_by(const Stmt& s, ExecContext& c) {
         append_to(s.args[0], sum.first, sum.more, c);
     else
         put(s.args[0], sum.first, c);
-}
-
-/// The same place, if it is made of names and numbers alone.
-bool is_same_place(const Expr& one, const Expr& other) {
-    if (one.symbol != other.symbol) return false;
-    if (one.symbol && one.symbol->pseudo && is_name(one) && is_name(other)) return true;  // ME, HOST
-    if (one.kind != other.kind) return false;
-    if (one.kind == ExprKind::Number) return equals(one.literal, other.literal);
-    const bool has_parts = one.kind == ExprKind::MemberAccess || one.kind == ExprKind::FuncCall;
-    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : one.kind == ExprKind::Var;
 }
 
 /// Whether it is `ball.x = ball.x + ball.vx`, or has a minus, a variable or a number there.
@@ -178,8 +157,8 @@ void change_number_in_field(const Stmt& s, ExecContext& c) {
     bool is_done = false;
     if (owner.kind == ExprKind::Var)
         is_done = change(variable_in_place(owner, c).get());
-    else if (const auto at = index_at_hand(owner, c))
-        is_done = look_at_element(owner, std::span(&*at, 1), c, change);
+    else if (const IndicesAtHand at(owner, c); at && !is_function(*owner.symbol))
+        is_done = look_at_element(owner, at, c, change);
     if (!is_done) add_to_place(s, c);
 }
 
@@ -254,9 +233,7 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     const bool sum = adds_to(place, value);
     const Expr* const shared = shared_field(place);
     const bool changes_shared = shared && reads_shared_field(value, *shared);
-    if (place.kind == ExprKind::FuncCall && place.items.size() == 2)
-        made.run = assignment_by<put_evaluated_element<TwoIndices>>(place, value);
-    else if (place.kind == ExprKind::FuncCall && has_few_indices(place))
+    if (place.kind == ExprKind::FuncCall && has_few_indices(place))
         made.run = assignment_by<put_element>(place, value);
     else if ((is_field_of_variable(place) || is_field_of_element(place)) && changes_number(place, value))
         made.run = change_number_in_field;

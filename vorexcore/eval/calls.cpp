@@ -156,9 +156,8 @@ constexpr auto copy = [](const GameValue* element) {
 };
 
 /// An element of the variable, where no function has the name.
-template <class At = Indices>
 PassedValue element(const Expr& e, ExecContext& c) {
-    const At at(e.items, c);
+    const Indices at(e.items, c);
     GameValue found = look_at_element(e, at.whole_numbers(), c, copy);
     if (!found.is_set()) [[unlikely]]
         found = element_slowly(e, at.values(), c);
@@ -295,20 +294,13 @@ PassedValue call_by_name(const Expr& e, ExecContext& c) {
 }
 
 PassedValue element_or_call(const Expr& e, ExecContext& c) {
-    return is_function(*e.symbol) ? call_by_name(e, c) : element(e, c);
-}
-
-PassedValue element_of_grid_or_call(const Expr& e, ExecContext& c) {
-    return is_function(*e.symbol) ? call_by_name(e, c) : element<TwoIndices>(e, c);
-}
-
-PassedValue element_of_list_or_call(const Expr& e, ExecContext& c) {
-    if (const auto at = index_at_hand(e, c)) {
-        GameValue found = look_at_element(e, std::span(&*at, 1), c, copy);
+    if (is_function(*e.symbol)) return call_by_name(e, c);
+    if (const IndicesAtHand at(e, c); at) {
+        GameValue found = look_at_element(e, at, c, copy);
         if (found.is_set()) [[likely]]
             return found;
     }
-    return element_or_call(e, c);
+    return element(e, c);
 }
 
 std::pair<GameValue, const Function*> find_method_by_name(std::string_view name, std::string_view space,

@@ -41,9 +41,6 @@ GameValue call_with_values(ExecContext& context, const Function& function, std::
 PassedValue call_by_name(const Expr& call, ExecContext& context);
 /// The same where may_be_element() says so: most often an element.
 PassedValue element_or_call(const Expr& element, ExecContext& context);
-/// The same with a single index, and with two.
-PassedValue element_of_list_or_call(const Expr& element, ExecContext& context);
-PassedValue element_of_grid_or_call(const Expr& element, ExecContext& context);
 /// The same with a name that a text gives while the program runs, in the NAMESPACE that space_of() says.
 GameValue call_by_text(std::string_view name, std::string_view space, std::span<const Expr> arguments,
                        ExecContext& context);

@@ -3,6 +3,7 @@
 // Locks then nest: first the variable's, then the array's, then the object's, and never two of a kind. What lies deeper
 // is copied out first.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <span>
 #include <vector>
@@ -40,18 +41,6 @@ private:
     const GameValue only;
 };
 
-/// The same for `board(x, y)`, which games read thousands of times in each frame.
-class TwoIndices {
-public:
-    TwoIndices(const std::vector<Expr>& indices, ExecContext& context)
-        : numbers{eval_index(indices[0], context), eval_index(indices[1], context)} {}
-    std::span<const std::int64_t> whole_numbers() const { return numbers; }
-    std::vector<GameValue> values() const { return {numbers.begin(), numbers.end()}; }
-
-private:
-    const std::array<std::int64_t, 2> numbers;
-};
-
 /// Whether Indices can hold what stands in the parentheses.
 inline bool has_few_indices(const Expr& expression) {
     return !expression.items.empty() && expression.items.size() <= Indices::most;
@@ -76,16 +65,44 @@ inline bool is_field_of_element(const Expr& expression) {
     return expression.kind == ExprKind::MemberAccess && may_be_element(expression.items[0]);
 }
 
-/// The only index of `NAME(index)` if that is a number or a variable, as most often; nothing if it must be evaluated,
-/// or if a function has the name. Whatever isn't found with it is looked up once more, at length.
-inline std::optional<std::int64_t> index_at_hand(const Expr& element, const ExecContext& context) {
-    if (element.items.size() != 1 || is_function(*element.symbol)) return {};
-    const Expr& index = element.items[0];
-    const double number = float_at_hand(index, context);
-    if (std::abs(number) < 0x1p53) return static_cast<std::int64_t>(number);
-    const GameValue* whole = index.kind == ExprKind::Var ? &context.control.slots[index.slot] : nullptr;
-    return whole && whole->is_integer() ? std::optional(whole->as_integer()) : std::nullopt;
+/// How many indices IndicesAtHand may find: one or two, or 0 if there are others than numbers, variables, and a sum or
+/// difference of two of these.
+inline std::uint16_t count_at_hand(const std::vector<Expr>& indices) {
+    const auto is_name = [](const Expr& e) { return e.kind == ExprKind::Number || e.kind == ExprKind::Var; };
+    const auto is_plain = [&](const Expr& index) {
+        const bool is_sum = index.kind == ExprKind::Binary && (index.op == Op::Add || index.op == Op::Sub);
+        return is_sum ? std::ranges::all_of(index.items, is_name) : is_name(index);
+    };
+    return indices.size() <= 2 && std::ranges::all_of(indices, is_plain) ? std::uint16_t(indices.size()) : 0;
 }
+
+/// The indices of an element such as `board(x - 1, y)`, found without evaluating anything. False: they must be
+/// evaluated. Whatever isn't found with them is looked up once more, at length.
+class IndicesAtHand {
+public:
+    [[gnu::always_inline]] IndicesAtHand(const Expr& element, const ExecContext& context)
+        : count(element.count),
+          found(count > 0 && find(element.items[0], context, numbers[0]) &&
+                (count == 1 || find(element.items[1], context, numbers[1]))) {}
+
+    explicit operator bool() const { return found; }
+    operator std::span<const std::int64_t>() const { return {numbers.data(), count}; }
+
+private:
+    [[gnu::always_inline]] static bool find(const Expr& index, const ExecContext& context, std::int64_t& number) {
+        const double whole = index.kind != ExprKind::Binary ? number_at_hand(index, context)
+                             : index.op == Op::Add
+                                 ? number_at_hand(index.items[0], context) + number_at_hand(index.items[1], context)
+                                 : number_at_hand(index.items[0], context) - number_at_hand(index.items[1], context);
+        if (!(std::abs(whole) < 0x1p53)) return false;
+        number = static_cast<std::int64_t>(whole);
+        return true;
+    }
+
+    std::array<std::int64_t, 2> numbers;
+    const std::size_t count;
+    const bool found;
+};
 
 /// What `look` makes of the element where it lies, or of null where the variable holds no array with such a one.
 template <class Look>

@@ -6,6 +6,7 @@
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/elements.h"
+#include "vorexcore/eval/one_look.h"
 #include "vorexcore/eval/operators.h"
 #include "vorexcore/eval/paths.h"
 #include "vorexcore/eval/places.h"
@@ -44,6 +45,42 @@ PassedValue opposite(const Expr& e, ExecContext& c) { return !truthy(e.items[0].
 PassedValue both(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) && truthy(e.items[1].eval(c)); }
 PassedValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) || truthy(e.items[1].eval(c)); }
 
+/// Compares two values that are numbers or texts.
+bool holds(Op op, const GameValue& left, const GameValue& right) {
+    switch (op) {
+        case Op::Eq: return equals(left, right);
+        case Op::Ne: return !equals(left, right);
+        case Op::Lt: return compare(left, right) < 0;
+        case Op::Le: return compare(left, right) <= 0;
+        case Op::Gt: return compare(left, right) > 0;
+        default: return compare(left, right) >= 0;
+    }
+}
+
+/// `ball.x < 0 OR ball.x > 320`: the place is looked at once.
+template <PassedValue (*at_length)(const Expr&, ExecContext&)>
+PassedValue compared_twice(const Expr& e, ExecContext& c) {
+    const Expr &first = e.items[0], &second = e.items[1], &place = first.items[0];
+    const Expr& name = place.kind == ExprKind::MemberAccess ? place.items[0] : place;
+    if (is_function(*name.symbol)) return at_length(e, c);
+    return look_at_value(place, c, [&](const GameValue& value) {
+        const bool one = holds(first.op, value, first.items[1].literal);
+        return one == (e.op == Op::Or) ? one : holds(second.op, value, second.items[1].literal);
+    });
+}
+
+bool compares_twice(const Expr& e) {
+    const auto compares = [](const Expr& side) {
+        return side.kind == ExprKind::Binary && side.op >= Op::Eq && side.op <= Op::Ge &&
+               side.items[1].kind <= ExprKind::String;
+    };
+    if (!compares(e.items[0]) || !compares(e.items[1])) return false;
+    const Expr& place = e.items[0].items[0];
+    const bool only_reads = place.kind == ExprKind::Var || may_be_element(place) || is_field_of_variable(place) ||
+                            is_field_of_element(place);
+    return only_reads && is_same_place(place, e.items[1].items[0]);
+}
+
 template <Op op>
 PassedValue binary(const Expr& e, ExecContext& c) {
     const Expr &left = e.items[0], &right = e.items[1];
@@ -74,20 +111,17 @@ PassedValue with_number(const Expr& e, ExecContext& c) {
 /// Between variables and numbers, as in `x + speed`.
 template <Op op>
 PassedValue between_names(const Expr& e, ExecContext& c) {
-    const double a = float_at_hand(e.items[0], c), b = float_at_hand(e.items[1], c);
-    if (!std::isnan(a) && !std::isnan(b)) [[likely]]
-        return operate_on_floats(op, a, b, c);
     const GameValue *left = at_hand(e.items[0], c), *right = at_hand(e.items[1], c);
-    return left && right ? operate(op, *left, *right, c) : binary<op>(e, c);
+    if (left && right) return operate(op, *left, *right, c);
+    const double a = float_at_hand(e.items[0], c), b = float_at_hand(e.items[1], c);
+    return std::isnan(a) || std::isnan(b) ? binary<op>(e, c) : operate_on_floats(op, a, b, c);
 }
 
 /// `mood$ = "calm"` and `mood$ <> "calm"`
 template <Op op>
 PassedValue same_as_text(const Expr& e, ExecContext& c) {
     const GameValue& text = e.items[1].literal;
-    const auto same = [&](const GameValue& value) {
-        return value.is_text() ? value.text() == text.text() : equals(value, text);
-    };
+    const auto same = [&](const GameValue& value) { return equals(value, text); };
     return look_at_value(e.items[0], c, same) == (op == Op::Eq);
 }
 
@@ -96,7 +130,9 @@ void choose_binary(Expr& e) {
     const auto is_name = [](const Expr& side) { return side.kind == ExprKind::Var || side.kind == ExprKind::Number; };
     const bool left = is_name(e.items[0]), right = is_name(e.items[1]);
     const bool number = e.items[1].kind == ExprKind::Number && e.items[1].literal.is_float();
-    ((e.op == ops ? void(e.run = left && right     ? between_names<ops>
+    const bool one_look = needs_one_look(e);
+    ((e.op == ops ? void(e.run = one_look          ? with_one_look<ops>
+                                 : left && right   ? between_names<ops>
                                  : number          ? with_number<ops>
                                  : !left && !right ? between_parts<ops>
                                                    : binary<ops>)
@@ -208,23 +244,21 @@ PassedValue member_of_variable(const Expr& e, ExecContext& c) {
     return field;
 }
 
-PassedValue member_of_evaluated_element(const Expr& e, ExecContext& c) {
+[[gnu::noinline]] GameValue member_of_evaluated_element(const Expr& e, ExecContext& c) {
     const Expr& owner = e.items[0];
-    if (is_function(*owner.symbol)) return member(e, c);
     const Indices at(owner.items, c);
     const auto read = [&](const GameValue* there) { return field_in(there, e); };
     GameValue field = look_at_element(owner, at.whole_numbers(), c, read);
-    if (!field.is_set()) [[unlikely]]
-        field = member_of(element_slowly(owner, at.values(), c), e, c);
-    return field;
+    return field.is_set() ? field : member_of(element_slowly(owner, at.values(), c), e, c);
 }
 
 /// `variable(index).field`, most often of an object in a list.
 PassedValue member_of_element(const Expr& e, ExecContext& c) {
     const Expr& owner = e.items[0];
-    if (const auto at = index_at_hand(owner, c)) {
+    if (is_function(*owner.symbol)) return member(e, c);
+    if (const IndicesAtHand at(owner, c); at) {
         const auto read = [&](const GameValue* there) { return field_in(there, e); };
-        GameValue field = look_at_element(owner, std::span(&*at, 1), c, read);
+        GameValue field = look_at_element(owner, at, c, read);
         if (field.is_set()) [[likely]]
             return field;
     }
@@ -326,10 +360,8 @@ void choose_evaluator(Expr& e) {
         case ExprKind::Coordinate: e.run = coordinate_literal; break;
         case ExprKind::Mutation: e.run = mutation_literal; break;
         case ExprKind::FuncCall:
-            e.run = !may_be_element(e)    ? call_by_name
-                    : e.items.size() == 1 ? element_of_list_or_call
-                    : e.items.size() == 2 ? element_of_grid_or_call
-                                          : element_or_call;
+            e.run = may_be_element(e) ? element_or_call : call_by_name;
+            e.count = count_at_hand(e.items);
             break;
         case ExprKind::AsyncCall: e.run = call_async; break;
         case ExprKind::MemberAccess:
@@ -342,7 +374,8 @@ void choose_evaluator(Expr& e) {
         case ExprKind::Chain: e.run = chain; break;
         case ExprKind::Fault: e.run = fault; break;
         case ExprKind::Binary:
-            e.run = e.op == Op::And ? both : either;
+            if (e.op == Op::And) e.run = compares_twice(e) ? compared_twice<both> : both;
+            if (e.op == Op::Or) e.run = compares_twice(e) ? compared_twice<either> : either;
             choose_binary<Op::Add, Op::Sub, Op::Mul, Op::Div, Op::IntDiv, Op::Mod, Op::Pow, Op::Eq, Op::Ne, Op::Lt,
                           Op::Le, Op::Gt, Op::Ge>(e);
             break;

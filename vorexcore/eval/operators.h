@@ -12,7 +12,8 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
 
 // `op` is known where these are called, so that little remains of them.
 
-[[gnu::always_inline]] inline PassedValue operate_on_floats(Op op, double a, double b, ExecContext& context) {
+/// What two numbers give; unset where there is more to it, as with a division by zero.
+[[gnu::always_inline]] inline GameValue settle(Op op, double a, double b) {
     double result = HUGE_VAL;
     switch (op) {
         case Op::Add: result = a + b; break;
@@ -31,7 +32,12 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
         case Op::Ge: return a >= b;
         default: break;
     }
-    if (std::isfinite(result)) [[likely]]
+    return std::isfinite(result) ? GameValue(result) : GameValue::unset();
+}
+
+[[gnu::always_inline]] inline PassedValue operate_on_floats(Op op, double a, double b, ExecContext& context) {
+    GameValue result = settle(op, a, b);
+    if (result.is_set()) [[likely]]
         return result;
     return operate_on_floats_slowly(op, a, b, context);
 }
@@ -41,26 +47,32 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
     return value.is_float() || (value.is_integer() && op != Op::IntDiv && op != Op::Mod);
 }
 
+/// The same for any two values.
+[[gnu::always_inline]] inline GameValue settle(Op op, const GameValue& left, const GameValue& right) {
+    if (left.is_float() ? counts_as_float(op, right) : right.is_float() && counts_as_float(op, left))
+        return settle(op, left.number(), right.number());
+    if (!left.is_integer() || !right.is_integer()) return GameValue::unset();
+    const std::int64_t a = left.as_integer(), b = right.as_integer();
+    switch (op) {
+        case Op::Add: return static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b);  // wraps around
+        case Op::Sub: return static_cast<std::uint64_t>(a) - static_cast<std::uint64_t>(b);
+        case Op::Mul: return static_cast<std::uint64_t>(a) * static_cast<std::uint64_t>(b);
+        case Op::Eq: return a == b;
+        case Op::Ne: return a != b;
+        case Op::Lt: return a < b;
+        case Op::Le: return a <= b;
+        case Op::Gt: return a > b;
+        case Op::Ge: return a >= b;
+        default: return GameValue::unset();
+    }
+}
+
 /// Two numbers, by far the most frequent pair, are settled here.
 [[gnu::always_inline]] inline PassedValue operate(Op op, const GameValue& left, const GameValue& right,
                                                   ExecContext& context) {
-    if (left.is_float() ? counts_as_float(op, right) : right.is_float() && counts_as_float(op, left))
-        return operate_on_floats(op, left.number(), right.number(), context);
-    if (left.is_integer() && right.is_integer()) {
-        const std::int64_t a = left.as_integer(), b = right.as_integer();
-        switch (op) {
-            case Op::Add: return static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b);  // wraps around
-            case Op::Sub: return static_cast<std::uint64_t>(a) - static_cast<std::uint64_t>(b);
-            case Op::Mul: return static_cast<std::uint64_t>(a) * static_cast<std::uint64_t>(b);
-            case Op::Eq: return a == b;
-            case Op::Ne: return a != b;
-            case Op::Lt: return a < b;
-            case Op::Le: return a <= b;
-            case Op::Gt: return a > b;
-            case Op::Ge: return a >= b;
-            default: break;
-        }
-    }
+    GameValue result = settle(op, left, right);
+    if (result.is_set()) [[likely]]
+        return result;
     return operate_slowly(op, left, right, context);
 }
 

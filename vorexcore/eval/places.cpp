@@ -303,6 +303,15 @@ void assign_to(const Expr& place, GameValue value, ExecContext& c) {
     store(place, std::move(value), c);
 }
 
+bool is_same_place(const Expr& one, const Expr& other) {
+    if (one.symbol != other.symbol) return false;
+    if (one.symbol && one.symbol->pseudo && is_name(one) && is_name(other)) return true;  // ME, HOST
+    if (one.kind != other.kind) return false;
+    if (one.kind == ExprKind::Number) return equals(one.literal, other.literal);
+    const bool has_parts = one.kind == ExprKind::MemberAccess || one.kind == ExprKind::FuncCall;
+    return has_parts ? std::ranges::equal(one.items, other.items, is_same_place) : one.kind == ExprKind::Var;
+}
+
 void define(const Expr& variable, GameValue value, ExecContext& c) {
     if (c.refuse_constant(*variable.symbol, *c.control.frame)) return;
     GameValue& local = c.control.slots[variable.slot];

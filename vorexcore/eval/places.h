@@ -26,6 +26,9 @@ void define(const Expr& variable, GameValue value, ExecContext& context);
 /// As loops do with theirs: always in the innermost frame.
 void set_innermost(const Expr& variable, GameValue value, ExecContext& context);
 
+/// Whether both are the same place, made of names and numbers alone.
+bool is_same_place(const Expr& one, const Expr& other);
+
 /// What parentheses behind a value choose from it: an element, a part of an array or a field. The rest is for reports:
 /// `what` stands before the parentheses, and is `called` if it might as well have been a function's name.
 GameValue choose(const GameValue& from, std::span<const GameValue> indices, const Expr& what, ExecContext& context,

@@ -33,7 +33,7 @@ GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& 
 }
 
 /// The value of a literal or variable that is a FLOAT, as nearly all numbers are; NaN for anything else.
-inline double float_at_hand(const Expr& expression, const ExecContext& context) {
+[[gnu::always_inline]] inline double float_at_hand(const Expr& expression, const ExecContext& context) {
     constexpr double none = std::numeric_limits<double>::quiet_NaN();
     if (expression.kind != ExprKind::Var)
         return expression.kind == ExprKind::Number && expression.literal.is_float() ? expression.literal.as_float()
@@ -43,6 +43,12 @@ inline double float_at_hand(const Expr& expression, const ExecContext& context) 
     const Symbol& name = *expression.symbol;
     const bool is_global = !expression.qualified && !name.in_base.load(std::memory_order_relaxed);
     return is_global ? name.global.number_or_nan() : none;
+}
+
+/// The same for an INTEGER, too, which may lose digits beyond 2^53.
+[[gnu::always_inline]] inline double number_at_hand(const Expr& name, const ExecContext& context) {
+    const GameValue& own = name.kind == ExprKind::Var ? context.control.slots[name.slot] : name.literal;
+    return own.is_number() ? own.number() : float_at_hand(name, context);
 }
 
 /// A literal, or a text or number in a local variable, is used where it lies; null: it must be evaluated.

@@ -79,7 +79,8 @@ class ValueInPlace {
 public:
     /// One that only this thread can reach.
     explicit ValueInPlace(const GameValue& own) : hold(nullptr), value(&own) {}
-    explicit ValueInPlace(const GlobalCell& cell) : hold(&cell.lock), value(cell.is_plain() ? nullptr : &cell.value) {}
+    [[gnu::always_inline]] explicit ValueInPlace(const GlobalCell& cell)
+        : hold(&cell.lock), value(cell.is_plain() ? nullptr : &cell.value) {}
 
     /// Null for a FLOAT, which lies in no GameValue.
     const GameValue* get() const { return value; }

@@ -16,23 +16,24 @@ class ExecContext;
 enum class Op : std::uint8_t { Add, Sub, Mul, Div, IntDiv, Mod, Pow, Eq, Ne, Lt, Le, Gt, Ge, And, Or, Neg, Not };
 
 enum class ExprKind : std::uint8_t {
-    Number,         // literal
-    String,         // literal
-    Var,            // symbol, slot
-    Named,          // symbol: a variable that the body around doesn't mention
-    Pseudo,         // symbol: a name whose value is worked out at each read
-    Deref,          // items[0]: its text names the place
-    Range,          // items: the components of both ends, `count` of them for the start
-    Coordinate,     // items: the components
-    Mutation,       // items: the points
-    FuncCall,       // symbol, slot, items: the arguments; may turn out to be an element of an array
-    AsyncCall,      // the same
-    MemberAccess,   // items[0]: the object, symbol: the member in capitals
-    Index,          // items[0]: the object, then the indices
+    Number,        // literal
+    String,        // literal
+    Var,           // symbol, slot
+    Named,         // symbol: a variable that the body around doesn't mention
+    Pseudo,        // symbol: a name whose value is worked out at each read
+    Deref,         // items[0]: its text names the place
+    Range,         // items: the components of both ends, `count` of them for the start
+    Coordinate,    // items: the components
+    Mutation,      // items: the points
+    FuncCall,      // symbol, slot, items: the arguments; may turn out to be an element, whose `count` indices are found
+                   // without evaluating them unless that is 0
+    AsyncCall,     // the same
+    MemberAccess,  // items[0]: the object, symbol: the member in capitals
+    Index,         // items[0]: the object, then the indices
     ObjectLiteral,  // items: the values, keys
     ArrayLiteral,   // items
     Unary,          // op, items[0]
-    Binary,         // op, items[0], items[1]
+    Binary,         // op, items[0], items[1]; symbol, slot: the array whose elements they are, if there is only one
     Chain,          // very many operands: items[0], then each further one inside a Unary that has the op before it
     Fault,          // literal: what is wrong with the text here, reported when a program gets to it
 };

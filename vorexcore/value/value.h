@@ -72,7 +72,7 @@ public:
     }
     static GameValue unset() { return GameValue(Kind::UNSET, nullptr); }
     template <std::same_as<PassedValue> Passed>
-    GameValue(Passed passed) : kind_(passed.kind), word(passed.word) {}
+    GameValue(Passed passed) : kind_(static_cast<Kind>(passed.kind)), word(passed.word) {}
 
     GameValue(const GameValue& other) : kind_(other.kind_), word(other.word) {
         if (on_heap()) payload()->retain();
@@ -142,13 +142,13 @@ public:
     requires(!std::same_as<std::remove_cvref_t<Value>, PassedValue> && std::constructible_from<GameValue, Value>)
         PassedValue(Value&& given) {
         GameValue value(std::forward<Value>(given));
-        kind = std::exchange(value.kind_, Kind::UNSET);
+        kind = static_cast<std::uint64_t>(std::exchange(value.kind_, Kind::UNSET));
         word = value.word;
     }
 
 private:
     friend GameValue;
-    Kind kind;
+    std::uint64_t kind;  // fills its register: a single byte of it costs several instructions
     std::uint64_t word;
 };
 
@@ -218,6 +218,7 @@ std::string_view non_finite_name(const GameValue& value);
 bool equals_slowly(const GameValue& left, const GameValue& right);
 inline bool equals(const GameValue& left, const GameValue& right) {
     if (left.is_float() && right.is_float()) return left.as_float() == right.as_float();
+    if (left.is_text() && right.is_text()) return left.text() == right.text();
     return equals_slowly(left, right);
 }
 std::partial_ordering compare_slowly(const GameValue& left, const GameValue& right);
