@@ -75,6 +75,8 @@ const Neighbour neighbours[] = {
     // FOR COLLISIONS over 5,000 sprites; 1,000 SOLID ones that are put on one spot again and again
     {"heap"},
     {"press"},
+    // 5,000 sprites that hang on each other, whose first one moves
+    {"hang"},
     // BOUNDARY ADD FROM LAYER of a million chequered cells
     {"trace"},
     // texts of 17 MB; a database of 300 MB, which is saved when they have left

@@ -159,6 +159,17 @@ SUB Press()
     LOOP
 END SUB
 
+SUB Hang()
+    CALL Place(5000, 200)
+    FOR i = 2 TO 5000
+        SET SPRITE CROWD + i PARENT(CROWD + i - 1) RIGID
+    NEXT
+    DO
+        MOVE SPRITE CROWD + 1, (RND * 100, 100)
+        DELAY 16
+    LOOP
+END SUB
+
 SUB Save()
     text$ = "x" * 17000000
     DO
@@ -199,6 +210,7 @@ CALL EVENT Hunt() AS "hunt"
 CALL EVENT Meet() AS "meet"
 CALL EVENT Heap() AS "heap"
 CALL EVENT Press() AS "press"
+CALL EVENT Hang() AS "hang"
 CALL EVENT Save() AS "save"
 CALL EVENT Store() AS "store"
 

@@ -106,6 +106,15 @@ const press = () => {
   }
 };
 
+const hang = () => {
+  place(5000, 200);
+  for (let i = 1; i < 5000; i++) vorex.set_sprite(CROWD + i, { parent: CROWD + i - 1, rigid: true });
+  for (;;) {
+    vorex.move_sprite(CROWD, [Math.random() * 100, 100]);
+    vorex.delay(16);
+  }
+};
+
 const save = () => {
   const text = "x".repeat(17_000_000);
   for (;;) vorex.save_text("much", text);
@@ -124,7 +133,7 @@ const store = () => {
 
 const handlers = {
   begin, longest: tellLongest, hits, hit, ask, keep, note, scene, trace, compute, search, heal, idle, hunt, meet, heap,
-  press, save, store,
+  press, hang, save, store,
 };
 for (const event in handlers) vorex.call_event(handlers[event], event);
 

@@ -1,4 +1,5 @@
 # The same game as main.bas.
+import random
 import time
 
 import vorex
@@ -152,6 +153,15 @@ def press():
         vorex.delay(16)
 
 
+def hang():
+    place(5000, 200)
+    for i in range(1, 5000):
+        vorex.set_sprite(CROWD + i, parent=CROWD + i - 1, rigid=True)
+    while True:
+        vorex.move_sprite(CROWD, (random.random() * 100, 100))
+        vorex.delay(16)
+
+
 def save():
     text = "x" * 17_000_000
     while True:
@@ -174,7 +184,7 @@ def store():
 
 vorex.call_event(tell_longest, "longest")
 for handler in (begin, hits, hit, ask, keep, note, scene, trace, compute, search, heal, idle, hunt, meet, heap, press,
-                save, store):
+                hang, save, store):
     vorex.call_event(handler, handler.__name__)
 
 if not vorex.me["ishost"]:

@@ -63,19 +63,17 @@ std::optional<BehaviorRefusal> SpriteWorld::define_behavior(ProgramSlot program,
                                                             BehaviorParams defaults) {
     auto defined = std::make_shared<BehaviorDefinition>();
     defined->name = upper_case(name);
-    const std::scoped_lock held(lock);
-    auto& behaviors = world->data(program).behaviors;
     for (const std::string& include : includes) {
-        const auto found = behaviors.find(upper_case(include));
-        if (found == behaviors.end()) return BehaviorRefusal{.why = BehaviorRefusal::UNKNOWN_INCLUDE, .name = include};
-        const BehaviorDefinition& included = *found->second;
-        defined->commands.insert(defined->commands.end(), included.commands.begin(), included.commands.end());
-        for (const auto& [parameter, value] : included.defaults) defined->defaults.insert_or_assign(parameter, value);
+        const BehaviorPointer included = behavior_definition(program, include);
+        if (!included) return BehaviorRefusal{.why = BehaviorRefusal::UNKNOWN_INCLUDE, .name = include};
+        defined->commands.insert(defined->commands.end(), included->commands.begin(), included->commands.end());
+        for (const auto& [parameter, value] : included->defaults) defined->defaults.insert_or_assign(parameter, value);
     }
     for (BehaviorCmd& command : commands) {
         if (auto* animate = command.value.get_if<Cmd::Animate>()) {
             const auto* image = animate->image.value.get_if<TextValue::Fixed>();
             if (!image) continue;  // known when it is attached
+            const std::scoped_lock held(lock);
             if (auto refusal = missing_frame_data(*world, *animate, image->value, "")) return refusal;
         }
     }
@@ -84,7 +82,10 @@ std::optional<BehaviorRefusal> SpriteWorld::define_behavior(ProgramSlot program,
     defaults.merge(defined->defaults);
     defined->defaults = std::move(defaults);
     if (auto fault = defined->fault()) return fault;
-    behaviors.insert_or_assign(defined->name, std::move(defined));
+    const std::string key = defined->name;
+    BehaviorPointer exchanged = std::move(defined);
+    const std::scoped_lock held(lock);
+    world->data(program).behaviors[key].swap(exchanged);  // the old one goes when the lock is free: it may be long
     return {};
 }
 

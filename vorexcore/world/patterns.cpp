@@ -17,16 +17,16 @@ std::optional<std::string> SpriteWorld::pattern_define(ProgramSlot program, std:
     const std::string key = upper_case(name);
     pattern->name = std::move(name);
     pattern->loop = loop;
-    const std::scoped_lock held(lock);
-    auto& patterns = world->data(program).patterns;
     for (const std::string& include : includes) {
-        const auto found = patterns.find(upper_case(include));
-        if (found == patterns.end()) return include;
-        pattern->steps.insert(pattern->steps.end(), found->second->steps.begin(), found->second->steps.end());
+        const PatternPointer found = pattern_lookup(program, include);
+        if (!found) return include;
+        pattern->steps.insert(pattern->steps.end(), found->steps.begin(), found->steps.end());
     }
     pattern->steps.insert(pattern->steps.end(), std::make_move_iterator(steps.begin()),
                           std::make_move_iterator(steps.end()));
-    patterns.insert_or_assign(key, std::move(pattern));
+    PatternPointer defined = std::move(pattern);
+    const std::scoped_lock held(lock);
+    world->data(program).patterns[key].swap(defined);  // which goes when the lock is free, since it may be long
     return {};
 }
 

@@ -89,12 +89,15 @@ void SpriteWorld::World::drop_pose(Sprite& sprite) {
     state.y = own.y;
 }
 
-void SpriteWorld::World::shape_changed(const NamedShape& shape, bool rewritten) {
+void SpriteWorld::World::shapes_changed(std::vector<const NamedShape*> changed, bool rewritten) {
+    if (changed.empty()) return;
+    std::ranges::sort(changed);
+    std::vector<Sprite*> followers;
     for (Sprite* sprite : polygons) {
         const auto& shapes = data(sprite->state.owner).shapes;
         const auto is_it = [&](const std::string& name) {
             const auto found = shapes.find(name);
-            return found != shapes.end() && &found->second == &shape;
+            return found != shapes.end() && std::ranges::binary_search(changed, &found->second);
         };
         const auto before = sprite->state.polygon;
         const bool outline = is_it(before->shape);
@@ -109,9 +112,11 @@ void SpriteWorld::World::shape_changed(const NamedShape& shape, bool rewritten) 
             sprite->state.y += to.y - from.y;
         }
         know_frame_size(*sprite);
-        place_in_grid(*sprite);
-        touch(*sprite);
+        moved(*sprite);
+        followers.push_back(sprite);
     }
+    place_in_grid(followers);
+    for (Sprite* sprite : followers) touch(*sprite);
 }
 
 const Sprite* SpriteWorld::World::polygon_of(ProgramSlot program, std::string_view shape) const {

@@ -26,7 +26,8 @@ void SpriteWorld::World::forget_shape(ProgramSlot program, std::string_view name
 }
 
 void SpriteWorld::World::move_shapes() {
-    std::erase_if(moving_shapes, [this](NamedShape* shape) {
+    std::vector<const NamedShape*> changed;
+    std::erase_if(moving_shapes, [&](NamedShape* shape) {
         bool rests = true;
         for (std::size_t i = 0; i < shape->runners.size(); ++i) {
             Sprite& runner = shape->runners[i];
@@ -36,9 +37,10 @@ void SpriteWorld::World::move_shapes() {
             shape->points[i] = {runner.state.x, runner.state.y};
             rests = rests && shape->points[i] == before && std::ranges::all_of(runner.commands, &RunningCommand::rests);
         }
-        if (!rests) shape_changed(*shape, false);
+        if (!rests) changed.push_back(shape);
         return rests;
     });
+    shapes_changed(std::move(changed), false);
 }
 
 void SpriteWorld::insert_mutation(ProgramSlot program, std::string name, Points points) {
@@ -46,7 +48,7 @@ void SpriteWorld::insert_mutation(ProgramSlot program, std::string name, Points 
     NamedShape& shape = world->data(program).shapes[std::move(name)];
     world->stop_shape(shape);
     shape.points = std::move(points);
-    world->shape_changed(shape, true);
+    world->shapes_changed({&shape}, true);
 }
 
 std::string SpriteWorld::new_mutation(ProgramSlot program, Points points) {
@@ -63,7 +65,7 @@ bool SpriteWorld::set_mutation_points(ProgramSlot program, std::string_view name
     if (in_use && points.size() != shape.points.size()) return false;
     world->stop_shape(shape);
     shape.points = std::move(points);
-    world->shape_changed(shape, true);
+    world->shapes_changed({&shape}, true);
     return true;
 }
 

@@ -482,7 +482,7 @@ struct SpriteWorld::World {
     /// It stands where its points were written.
     void drop_pose(Sprite& sprite);
     /// Its polygons follow. They keep their poses unless a statement has written the points anew.
-    void shape_changed(const NamedShape& shape, bool rewritten);
+    void shapes_changed(std::vector<const NamedShape*> changed, bool rewritten);
     /// The first that is bound to the shape.
     const Sprite* polygon_of(ProgramSlot program, std::string_view shape) const;
 
