@@ -1,3 +1,5 @@
+#include <random>
+
 #include "tests/world/game.h"
 
 namespace vorex {
@@ -501,6 +503,46 @@ TEST_F(Solids, PlacesStayWithinWhatPlayersCanBeSent) {
     behave(3, {velocity(2e38, 0)}, "steady");
     for (int tick = 0; tick < 5; ++tick)
         for (const auto& update : world.step().updates) EXPECT_TRUE(std::isfinite(update.x) && std::isfinite(update.y));
+}
+
+TEST_F(Solids, OutlinesMeetWhereTheirSidesCrossOrOneLiesInTheOther) {
+    std::mt19937 random(std::random_device{}());
+    const auto side_of = [](Point of, Point from, Point to) {
+        return (to.x - from.x) * (of.y - from.y) - (to.y - from.y) * (of.x - from.x) > 0;
+    };
+    const auto cross = [&](Point a, Point b, Point c, Point d) {
+        return side_of(a, c, d) != side_of(b, c, d) && side_of(c, a, b) != side_of(d, a, b);
+    };
+    using Ring = SpriteWorld::Points;
+    const auto crossings = [&](Point from, Point to, const Ring& ring) {
+        int count = 0;
+        for (std::size_t i = 0; i < ring.size(); ++i) count += cross(from, to, ring[i], ring[(i + 1) % ring.size()]);
+        return count;
+    };
+    int met = 0;
+    for (int round = 0; round < 500; ++round) {
+        Ring rings[2];
+        std::string points;
+        for (SpriteId i : {0, 1}) {
+            const unsigned count = 3 + random() % 30;
+            const Point middle{double(random() % 150), double(random() % 150)};
+            for (unsigned k = 0; k < count; ++k) {  // a star
+                const double angle = 2 * M_PI * k / count, reach = double(10 + random() % 70);
+                rings[i].push_back({middle.x + reach * std::cos(angle), middle.y + reach * std::sin(angle)});
+                points += " " + std::to_string(rings[i][k].x) + "," + std::to_string(rings[i][k].y);
+            }
+            world.insert_mutation(0, "ring" + std::to_string(i), rings[i]);
+            ASSERT_TRUE(world.bind_polygon(0, SpriteWorld::first_polygon + i, "ring" + std::to_string(i), {}));
+            set(SpriteWorld::first_polygon + i, [](SpriteState& state) { state.collider_shape = CollideShape::Poly; });
+        }
+        const Point outside{-1000, -999};
+        bool meet = crossings(outside, rings[0][0], rings[1]) % 2 || crossings(outside, rings[1][0], rings[0]) % 2;
+        for (std::size_t k = 0; k < rings[0].size(); ++k)
+            meet = meet || crossings(rings[0][k], rings[0][(k + 1) % rings[0].size()], rings[1]);
+        met += meet;
+        EXPECT_EQ(world.sprites_collide(SpriteWorld::first_polygon, SpriteWorld::first_polygon + 1), meet) << points;
+    }
+    EXPECT_TRUE(met > 50 && met < 450) << met;
 }
 
 TEST_F(Solids, WhatAHeldSpriteCarriesIsHeldAlong) {

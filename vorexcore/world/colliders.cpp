@@ -45,22 +45,57 @@ bool encloses(const Collider& collider, Point point) {
     return inside;
 }
 
-}  // namespace
+struct Side {
+    Point from, to;
+    double left = std::min(from.x, to.x), right = std::max(from.x, to.x);
+    double top = std::min(from.y, to.y), bottom = std::max(from.y, to.y);
 
-bool colliders_meet(const Sprite& first, const Sprite& second, double within) {
-    return first.collides() && second.collides() && colliders_meet(collider_of(first), collider_of(second), within);
+    bool meets(const Side& other, double reach) const {
+        if (top > other.bottom + reach || bottom < other.top - reach) return false;
+        return (apart(from, to, other.from, other.to) && apart(other.from, other.to, from, to)) ||
+               std::min(distance_to_line(from, other.from, other.to), distance_to_line(other.from, from, to)) <= reach;
+    }
+};
+
+std::vector<Side> from_left_to_right(const std::vector<Point>& ring) {
+    std::vector<Side> sides;
+    sides.reserve(ring.size());
+    for (std::size_t i = 0; i < ring.size(); ++i) sides.push_back({ring[i], after(ring, i)});
+    std::ranges::sort(sides, {}, &Side::left);
+    return sides;
 }
 
-bool colliders_meet(const Collider& a, const Collider& b, double within) {
+}  // namespace
+
+bool colliders_meet(const Sprite& first, const Sprite& second, double within, std::size_t* effort) {
+    return first.collides() && second.collides() &&
+           colliders_meet(collider_of(first), collider_of(second), within, effort);
+}
+
+/// Goes over both from left to right. Each side is compared with those of the other that reach as far as its left end:
+/// a few, however many points there are. Where they are many all the same, it gives up and has the two meet.
+bool colliders_meet(const Collider& a, const Collider& b, double within, std::size_t* effort) {
+    std::size_t uncounted = 0, &compared = effort ? *effort : uncounted;
+    compared += a.ring.size() + b.ring.size();
+    const std::size_t patience = compared + (1 << 20);
     if (encloses(a, b.ring.front()) || encloses(b, a.ring.front())) return true;
     const double reach = a.reach + b.reach + within;
-    for (std::size_t i = 0; i < a.ring.size(); ++i)
-        for (std::size_t k = 0; k < b.ring.size(); ++k) {
-            const Point p = a.ring[i], q = after(a.ring, i), r = b.ring[k], s = after(b.ring, k);
-            if (apart(p, q, r, s) && apart(r, s, p, q)) return true;
-            if (std::min(distance_to_line(p, r, s), distance_to_line(r, p, q)) <= reach) return true;
-        }
-    return false;
+    const std::vector<Side> sides[] = {from_left_to_right(a.ring), from_left_to_right(b.ring)};
+    std::vector<const Side*> open[2];
+    std::size_t next[2]{};
+    bool meet = false;
+    while (!meet && (next[0] < sides[0].size() || next[1] < sides[1].size())) {
+        const bool second = next[0] == sides[0].size() ||
+                            (next[1] < sides[1].size() && sides[1][next[1]].left < sides[0][next[0]].left);
+        const Side& one = sides[second][next[second]++];
+        std::vector<const Side*>& others = open[!second];
+        std::erase_if(others, [&](const Side* other) { return other->right + reach < one.left; });
+        compared += others.size();
+        meet = compared > patience ||
+               std::ranges::any_of(others, [&](const Side* other) { return one.meets(*other, reach); });
+        open[second].push_back(&one);
+    }
+    return meet;
 }
 
 }  // namespace vorex

@@ -102,6 +102,7 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
         if (const Sprite* other = hold.sprite ? world.find(*hold.sprite) : nullptr)
             all.emplace_back(*other, hold.edge, true);
     const CollisionBox box = sprite.box, wide = widened(box);
+    std::size_t effort = 0;
     world.grid.near(wide, [&](const Sprite& other) {
         ++world.glances;
         const CollisionBox there = other.box;
@@ -110,8 +111,10 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
             return;
         const bool listed = lists(sprite, other) || lists(other, sprite);
         if (listed ? meet_at_corner(box, there) : !overlap(box, there)) return;
-        if (outlines_meet(sprite, other, listed ? touching_within : 0)) all.emplace_back(other, met_edge(wide, there));
+        if (outlines_meet(sprite, other, listed ? touching_within : 0, &effort))
+            all.emplace_back(other, met_edge(wide, there));
     });
+    world.glances += effort / 4;
     return in_order(std::move(all));
 }
 

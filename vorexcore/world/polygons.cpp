@@ -36,13 +36,14 @@ Points posed_points(const Sprite& sprite, Point at) {
     const Point size{sprite.frame_size.x * state.scale_x, sprite.frame_size.y * state.scale_y};
     const Point corner{at.x - sprite.origin().x * size.x, at.y - sprite.origin().y * size.y};
     const Point pivot{state.rotate_origin.x * size.x, state.rotate_origin.y * size.y};
-    const double angle = transform(sprite).angle;
+    const Point across = turned({1, 0}, transform(sprite).angle);
     Points points = state.polygon->points;
     for (Point& point : points) {
         const Point inside{(state.flip_x ? box.x2 - point.x : point.x - box.x1) * state.scale_x,
                            (state.flip_y ? box.y2 - point.y : point.y - box.y1) * state.scale_y};
-        const Point around = turned({inside.x - pivot.x, inside.y - pivot.y}, angle);
-        point = {corner.x + pivot.x + around.x, corner.y + pivot.y + around.y};
+        const Point by{inside.x - pivot.x, inside.y - pivot.y};
+        point = {corner.x + pivot.x + by.x * across.x - by.y * across.y,
+                 corner.y + pivot.y + by.x * across.y + by.y * across.x};
     }
     return points;
 }

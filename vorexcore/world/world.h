@@ -295,11 +295,12 @@ struct Collider {
     double reach = 0;
 };
 Collider collider_of(const Sprite& sprite);
-bool colliders_meet(const Collider& a, const Collider& b, double within = 0);
-bool colliders_meet(const Sprite& first, const Sprite& second, double within);
+/// `effort` counts the sides that were compared.
+bool colliders_meet(const Collider& a, const Collider& b, double within = 0, std::size_t* effort = nullptr);
+bool colliders_meet(const Sprite& first, const Sprite& second, double within, std::size_t* effort);
 /// Of two sprites whose boxes overlap: whether they touch, or come that near.
-inline bool outlines_meet(const Sprite& a, const Sprite& b, double within = 0) {
-    return !(a.is_polygon || b.is_polygon) || colliders_meet(a, b, within);
+inline bool outlines_meet(const Sprite& a, const Sprite& b, double within = 0, std::size_t* effort = nullptr) {
+    return !(a.is_polygon || b.is_polygon) || colliders_meet(a, b, within, effort);
 }
 
 struct SpriteWorld::World {
