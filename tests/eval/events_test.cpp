@@ -69,13 +69,14 @@ TYPE Ball
   name AS STRING
 END TYPE
 DIM balls(10) AS Ball
-speed = 1 : ended = [0, 0, 0] : winds = [1, 2]
+speed = 1 : ended = [0, 0, 0] : winds = [1, 2] : sky$ = "clear"
 SUB Move(i)
   FOR k = 1 TO 2000
     balls(k MOD 10).x = balls(k MOD 10).x + speed
     balls(i).x = balls(i).x - speed + (winds(i) - winds(0) * winds(1))
     IF balls(i).x < 0 OR balls(i).x > 99 THEN balls(i).x = 1
     balls(i).name = "ball" + STR$(k)
+    IF sky$ = "grey" OR sky$ = "black" THEN sky$ = "clear"
     t$ = balls(9 - i).name + "!"
     FOR EACH ball IN balls
       ball.x = ball.x / 4
@@ -89,6 +90,7 @@ SUB Replace()
     other = CLONE(balls)
     other(3).x = k
     balls = other
+    sky$ = "grey"
     winds = [k, 2]
     PUSH winds, 3
     speed = 1

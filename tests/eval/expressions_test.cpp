@@ -257,6 +257,9 @@ TEST(Texts, ThatGrowInPlaceChangeNoOtherHolder) {
         {"FUNCTION F()\n n = n + 1\n RETURN 0\nEND FUNCTION\nn = 0 : a = [{s: \"a\" + 0}]\n"
          "a(F()).s = a(F()).s + \"b\"\nr = [n, a(0).s]",
          "ARRAY [2, a0b]"},
+        {"FOR i = 1 TO 3 : s = \"a\" : t = s : s = s + i : NEXT : r = [s, t]", "ARRAY [a3, a]"},
+        {"s = \"old\"\nSUB Set()\n s = \"a\"\n t = \"b\"\nEND SUB\nCALL Set()\nr = [s, t]", "ARRAY [a, 0]"},
+        {"CONST s = \"a\"\ns = \"b\"", "2:1 CONST: Cannot assign to constant 'S'"},
         {"CONST s = \"a\" + 0\ns = s + \"b\" + \"c\"", "2:1 CONST: Cannot assign to constant 'S'"},
     });
 }

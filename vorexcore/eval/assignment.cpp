@@ -19,6 +19,11 @@ void assign_variable(const Stmt& s, ExecContext& c) {
     GameValue value = s.args[1].eval(c);
     if (!c.stopped()) c.assign(s.slot, *s.symbol, std::move(value));
 }
+void assign_text(const Stmt& s, ExecContext& c) {
+    const GameValue& text = s.args[1].literal;
+    const bool is_global = !c.control.slots[s.slot].is_set() && !s.symbol->in_base && !s.symbol->constant;
+    if (!is_global || !s.symbol->global.replace_text(text)) c.assign(s.slot, *s.symbol, text);
+}
 void assign_place(const Stmt& s, ExecContext& c) { assign_to(s.args[0], s.args[1].eval(c), c); }
 
 /// place = place + more + ...: a text grows where it lies, or one that a loop builds would be copied each time.
@@ -244,7 +249,7 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     else if (changes_shared)
         made.run = change_shared_field<value_of>;
     else if (!sum)
-        made.run = plain ? assign_variable : assign_place;
+        made.run = !plain ? assign_place : value.kind == ExprKind::String ? assign_text : assign_variable;
     else
         made.run = plain && value.kind == ExprKind::Binary && value.items[0].kind == ExprKind::Var ? add_to_variable
                                                                                                    : add_to_place;

@@ -130,14 +130,13 @@ void choose_binary(Expr& e) {
     const auto is_name = [](const Expr& side) { return side.kind == ExprKind::Var || side.kind == ExprKind::Number; };
     const bool left = is_name(e.items[0]), right = is_name(e.items[1]);
     const bool number = e.items[1].kind == ExprKind::Number && e.items[1].literal.is_float();
-    const bool one_look = needs_one_look(e);
-    ((e.op == ops ? void(e.run = one_look          ? with_one_look<ops>
-                                 : left && right   ? between_names<ops>
+    ((e.op == ops ? void(e.run = left && right     ? between_names<ops>
                                  : number          ? with_number<ops>
                                  : !left && !right ? between_parts<ops>
                                                    : binary<ops>)
                   : void()),
      ...);
+    if (needs_one_look(e)) e.run = with_one_look;
     if (e.items[1].kind != ExprKind::String) return;
     if (e.op == Op::Eq) e.run = same_as_text<Op::Eq>;
     if (e.op == Op::Ne) e.run = same_as_text<Op::Ne>;

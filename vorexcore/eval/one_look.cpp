@@ -17,6 +17,27 @@ bool is_made_of_elements(const Expr& e, const Symbol* of) {
     return settles && is_made_of_elements(e.items[0], of) && e.items[1].symbol == of && is_plain_element(e.items[1]);
 }
 
+/// Unset where that isn't a number or its indices aren't at hand.
+[[gnu::always_inline]] inline PassedValue read(const Expr& element, const Array& array, const ExecContext& c) {
+    const IndicesAtHand at(element, c);
+    if (!at) return GameValue::unset();
+    return array.look_at(at, [](const GameValue* there) -> PassedValue {
+        return there && there->is_number() ? *there : GameValue::unset();
+    });
+}
+
+PassedValue work_out_inner(const Expr& e, const Array& array, const ExecContext& c);
+
+/// Unset where the elements aren't numbers, or where there is more to the result, such as a report.
+[[gnu::always_inline]] inline PassedValue work_out(const Expr& e, const Array& array, const ExecContext& c) {
+    const Expr& first = e.items[0];
+    const GameValue left = first.kind == ExprKind::Binary ? work_out_inner(first, array, c) : read(first, array, c);
+    const GameValue right = read(e.items[1], array, c);
+    return settle(e.op, left, right);
+}
+
+PassedValue work_out_inner(const Expr& e, const Array& array, const ExecContext& c) { return work_out(e, array, c); }
+
 }  // namespace
 
 bool needs_one_look(Expr& e) {
@@ -27,18 +48,17 @@ bool needs_one_look(Expr& e) {
     return true;
 }
 
-PassedValue number_in(const Array& array, const Expr& element, const ExecContext& c) {
-    const IndicesAtHand at(element, c);
-    if (!at) return GameValue::unset();
-    return array.look_at(at, [](const GameValue* there) -> PassedValue {
-        return there && there->is_number() ? *there : GameValue::unset();
-    });
-}
-
-PassedValue result_in(const Array& array, const Expr& e, const ExecContext& c) {
-    if (e.kind == ExprKind::FuncCall) return number_in(array, e, c);
-    const GameValue left = result_in(array, e.items[0], c), right = number_in(array, e.items[1], c);
-    return settle(e.op, left, right);
+PassedValue with_one_look(const Expr& e, ExecContext& c) {
+    if (!is_function(*e.symbol)) [[likely]] {
+        const ValueInPlace from = variable_in_place(e, c);
+        if (const Array* array = get_if<Array>(from.get())) {
+            GameValue result = work_out(e, *array, c);
+            if (result.is_set()) [[likely]]
+                return result;
+        }
+    }
+    const GameValue left = e.items[0].eval(c), right = e.items[1].eval(c);
+    return operate(e.op, left, right, c);
 }
 
 }  // namespace vorex

@@ -40,6 +40,17 @@ public:
         number.store(value.as_float(), std::memory_order_release);
         return true;
     }
+    /// Stores a text in place of another one; false: store() must do it. One that is there already, as a constant often
+    /// is, needs no other holder.
+    bool replace_text(const GameValue& text) {
+        GameValue before = GameValue::unset();  // dies after the lock is let go
+        std::lock_guard hold(lock);
+        if (!value.is_text()) return false;
+        if (&value.text() == &text.text()) return true;
+        before.swap(value);
+        value = text;
+        return true;
+    }
     bool is_set() const { return is_plain() || load_locked().is_set(); }
 
     /// Calls `look` with the value where it lies. It must neither wait nor evaluate anything.
