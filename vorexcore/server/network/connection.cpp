@@ -78,12 +78,16 @@ void Network::join(Clock::time_point limit) {
     thread.get();
 }
 
-void Network::end_idle() {
+void Network::end_idle(Clock::duration at_least) {
+    const auto latest = Clock::now() - at_least;
     std::vector<Connection*> idle;
-    std::ranges::copy_if(connections, std::back_inserter(idle), [](auto* one) { return one->idle_since.has_value(); });
+    std::ranges::copy_if(connections, std::back_inserter(idle),
+                         [&](auto* one) { return one->idle_since && *one->idle_since <= latest; });
     const auto some = idle.begin() + std::ptrdiff_t(idle.size() + 7) / 8;
     std::ranges::nth_element(idle, some, {}, &Connection::idle_since);
-    for (auto one = idle.begin(); one != some; ++one) (*one)->abort();
+    error_code ignored;
+    for (auto one = idle.begin(); one != some; ++one)
+        if (!(*one)->socket.available(ignored)) (*one)->abort();
 }
 
 Connection::Connection(tcp::socket given, Network& network)

@@ -131,7 +131,8 @@ struct Network {
     void stop(Clock::duration patience);
     void join(Clock::time_point limit);
     /// Those connections that have been so for longest make room for others: several, since finding them takes a while.
-    void end_idle();
+    /// Whoever has been so for a shorter time stays, and so does whoever has sent something that is still to be read.
+    void end_idle(Clock::duration at_least);
     bool is_stopping() const { return end_by != Clock::time_point::max(); }
 
     /// Runs the work on the pool, with a function through which it gives its value, then or later. Comes back as soon
