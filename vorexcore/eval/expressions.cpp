@@ -45,18 +45,6 @@ PassedValue opposite(const Expr& e, ExecContext& c) { return !truthy(e.items[0].
 PassedValue both(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) && truthy(e.items[1].eval(c)); }
 PassedValue either(const Expr& e, ExecContext& c) { return truthy(e.items[0].eval(c)) || truthy(e.items[1].eval(c)); }
 
-/// Compares two values that are numbers or texts.
-bool holds(Op op, const GameValue& left, const GameValue& right) {
-    switch (op) {
-        case Op::Eq: return equals(left, right);
-        case Op::Ne: return !equals(left, right);
-        case Op::Lt: return compare(left, right) < 0;
-        case Op::Le: return compare(left, right) <= 0;
-        case Op::Gt: return compare(left, right) > 0;
-        default: return compare(left, right) >= 0;
-    }
-}
-
 /// `ball.x < 0 OR ball.x > 320`: the place is looked at once.
 template <PassedValue (*at_length)(const Expr&, ExecContext&)>
 PassedValue compared_twice(const Expr& e, ExecContext& c) {
@@ -71,8 +59,7 @@ PassedValue compared_twice(const Expr& e, ExecContext& c) {
 
 bool compares_twice(const Expr& e) {
     const auto compares = [](const Expr& side) {
-        return side.kind == ExprKind::Binary && side.op >= Op::Eq && side.op <= Op::Ge &&
-               side.items[1].kind <= ExprKind::String;
+        return side.kind == ExprKind::Binary && is_comparison(side.op) && side.items[1].kind <= ExprKind::String;
     };
     if (!compares(e.items[0]) || !compares(e.items[1])) return false;
     const Expr& place = e.items[0].items[0];

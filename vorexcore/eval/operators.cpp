@@ -53,13 +53,11 @@ PassedValue operate_slowly(Op op, const GameValue& left, const GameValue& right,
             return op == Op::Mod ? a % b : a / b;
         }
         case Op::Pow: return checked(op, std::pow(to_f64(left), to_f64(right)), context);
-        case Op::Eq: return equals(left, right);
-        case Op::Ne: return !equals(left, right);
-        case Op::Lt: return compare(left, right) < 0;
-        case Op::Le: return compare(left, right) <= 0;
-        case Op::Gt: return compare(left, right) > 0;
-        case Op::Ge: return compare(left, right) >= 0;
-        default: return 0;  // the others need not have both operands, and have nodes of their own
+        case Op::And:
+        case Op::Or:
+        case Op::Neg:
+        case Op::Not: return 0;  // need not have both operands, and have nodes of their own
+        default: return holds(op, left, right);
     }
 }
 

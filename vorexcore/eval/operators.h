@@ -12,8 +12,36 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
 
 // `op` is known where these are called, so that little remains of them.
 
+constexpr bool is_comparison(Op op) { return op >= Op::Eq && op <= Op::Ge; }
+
+/// Whether a comparison is true of two numbers.
+template <class Number>
+[[gnu::always_inline]] inline bool holds(Op op, Number a, Number b) {
+    switch (op) {
+        case Op::Eq: return a == b;
+        case Op::Ne: return a != b;
+        case Op::Lt: return a < b;
+        case Op::Le: return a <= b;
+        case Op::Gt: return a > b;
+        default: return a >= b;
+    }
+}
+
+/// The same for any two values.
+inline bool holds(Op op, const GameValue& left, const GameValue& right) {
+    switch (op) {
+        case Op::Eq: return equals(left, right);
+        case Op::Ne: return !equals(left, right);
+        case Op::Lt: return compare(left, right) < 0;
+        case Op::Le: return compare(left, right) <= 0;
+        case Op::Gt: return compare(left, right) > 0;
+        default: return compare(left, right) >= 0;
+    }
+}
+
 /// What two numbers give; unset where there is more to it, as with a division by zero.
 [[gnu::always_inline]] inline GameValue settle(Op op, double a, double b) {
+    if (is_comparison(op)) return holds(op, a, b);
     double result = HUGE_VAL;
     switch (op) {
         case Op::Add: result = a + b; break;
@@ -24,12 +52,6 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
             if (std::abs(a) < 0x1p31 && b >= 1 && b < 0x1p31)
                 return static_cast<std::int32_t>(a) % static_cast<std::int32_t>(b);
             break;
-        case Op::Eq: return a == b;
-        case Op::Ne: return a != b;
-        case Op::Lt: return a < b;
-        case Op::Le: return a <= b;
-        case Op::Gt: return a > b;
-        case Op::Ge: return a >= b;
         default: break;
     }
     return std::isfinite(result) ? GameValue(result) : GameValue::unset();
@@ -53,16 +75,11 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
         return settle(op, left.number(), right.number());
     if (!left.is_integer() || !right.is_integer()) return GameValue::unset();
     const std::int64_t a = left.as_integer(), b = right.as_integer();
+    if (is_comparison(op)) return holds(op, a, b);
     switch (op) {
         case Op::Add: return static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b);  // wraps around
         case Op::Sub: return static_cast<std::uint64_t>(a) - static_cast<std::uint64_t>(b);
         case Op::Mul: return static_cast<std::uint64_t>(a) * static_cast<std::uint64_t>(b);
-        case Op::Eq: return a == b;
-        case Op::Ne: return a != b;
-        case Op::Lt: return a < b;
-        case Op::Le: return a <= b;
-        case Op::Gt: return a > b;
-        case Op::Ge: return a >= b;
         default: return GameValue::unset();
     }
 }

@@ -230,8 +230,6 @@ private:
     }
     std::vector<Spectator> spectators() const;
 
-    /// Whether players may hear of a sprite's changes, and not only its program's own.
-    bool is_shared(SpriteId sprite, const Audience& audience) const;
     /// Each player is told places as they see them.
     void send_graphics(const Recipients& to, const GfxCommand& command);
     /// What a program has done with a sprite.

@@ -86,7 +86,8 @@ void NetState::send_join_messages(ProgramSlot slot) {
     std::vector<SharedMessage> shaders_worn;
     for (const SpriteId sprite : world->sprites()) {
         const auto audience = world->sprite_audience(sprite);
-        if (!audience || !is_shared(sprite, *audience) || !Audience::in_room(audience->room, room)) continue;
+        if (!audience || !SpriteWorld::is_shared(sprite, audience->synced) || !Audience::in_room(audience->room, room))
+            continue;
         if (const auto record = world->set_sprite_record(sprite))
             outbox->put_join_message(encode_graphics_frame({*record}));
         if (const auto shader = world->sprite_shader(sprite)) shaders_worn.push_back(encode_graphics_frame({*shader}));
@@ -134,7 +135,7 @@ void NetState::remove_player(ProgramSlot slot) {
         const auto gone = world->remove_sprites(slot, 1000);
         std::map<std::string, std::vector<SpriteId>> rooms;
         for (const auto& [sprite, audience] : gone)
-            if (is_shared(sprite, audience)) rooms[audience.room].push_back(sprite);
+            if (SpriteWorld::is_shared(sprite, audience.synced)) rooms[audience.room].push_back(sprite);
         for (const auto& [room, sprites] : rooms) hide_sprites(all_in(room), sprites);
         some = !gone.empty();
     }

@@ -8,10 +8,6 @@ namespace vorex {
 
 using C = GfxCommand;
 
-bool NetState::is_shared(SpriteId sprite, const Audience& audience) const {
-    return sprite < SpriteWorld::first_particle || audience.synced;
-}
-
 /// Whether a room is one of several: those of no room and of "_global" are everywhere.
 static bool is_apart(std::string_view room) { return !Audience::in_room(room, ""); }
 
@@ -52,7 +48,7 @@ void NetState::show_again(const Recipients& to, std::span<const SpriteId> sprite
     std::map<std::string, std::vector<SpriteId>> rooms;
     for (const SpriteId sprite : sprites) {
         const auto audience = world->sprite_audience(sprite);
-        if (audience && is_shared(sprite, *audience)) rooms[audience->room].push_back(sprite);
+        if (audience && SpriteWorld::is_shared(sprite, audience->synced)) rooms[audience->room].push_back(sprite);
     }
     for (const auto& [room, seen] : rooms)
         show_sprites([&](auto& player) { return to(player) && Audience::in_room(room, player.room); }, seen);
@@ -69,7 +65,8 @@ void NetState::set_room(ProgramSlot slot, const std::string& room) {
     for (const auto& [name, seen] : {std::pair(&before, &left), {&room, &entered}}) {
         if (!is_apart(*name)) continue;
         for (const SpriteId sprite : world->room_sprites(*name))
-            if (const auto audience = world->sprite_audience(sprite); audience && is_shared(sprite, *audience))
+            if (const auto audience = world->sprite_audience(sprite);
+                audience && SpriteWorld::is_shared(sprite, audience->synced))
                 (audience->owner == slot ? seen->own : seen->others).push_back(sprite);
     }
     // They move first, so that no step tells the old room of them once they are gone there.

@@ -150,8 +150,8 @@ std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t laye
         world->each_sprite([&](Sprite& sprite) {
             const auto& state = sprite.state;
             if (state.layer != layer) return;
-            const bool is_shared = sprite.id < first_particle || state.synced;
-            if (state.owner != player && !(is_shared && Audience::in_room(state.room, room))) return;
+            if (state.owner != player && !(is_shared(sprite.id, state.synced) && Audience::in_room(state.room, room)))
+                return;
             const Transform at = vorex::transform(sprite);
             hear_early(sprite, at);
             found.push_back({sprite.id, {at.x, at.y}});

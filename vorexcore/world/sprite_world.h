@@ -66,6 +66,8 @@ public:
     // ---- numbers and rights ----
 
     static constexpr SpriteId first_particle = 100'000, first_local = 200'000, first_polygon = 400'000;
+    /// Whether players may hear of a sprite's changes, and not only its program's own.
+    static constexpr bool is_shared(SpriteId sprite, bool synced) { return sprite < first_particle || synced; }
     static constexpr SpriteId polygon_count = 512;
 
     /// Whether the program may enable this number or change its sprite: it owns it or nobody does.

@@ -530,12 +530,12 @@ void Http2::line_up() {
 }
 
 /// Does only so much that others needn't wait for long.
-void Http2::take_turn() {
+void Http2::take_turn() try {
     is_in_line = false;
     if (finished) return;
     handle_next();
     write();
-}
+} catch (const std::exception&) { abort(); }
 
 /// What was read of a file is written at once: in line, thousands of pieces would take up memory meanwhile. What the
 /// client can't take after all is read again.
@@ -549,7 +549,7 @@ bool Http2::can_take_body_of(const Exchange& exchange) const {
            nghttp2_session_get_stream_remote_window_size(session, exchange.stream) > 0;
 }
 
-void Http2::write() try {
+void Http2::write() {
     if (finished || !unsent.empty()) return;
     std::string& bytes = network.outgoing;
     bytes.clear();
@@ -567,7 +567,7 @@ void Http2::write() try {
         line_up();
     else if (!nghttp2_session_want_read(session))
         finish();
-} catch (const std::exception&) { abort(); }
+}
 
 /// False when the client hasn't taken all of it, or has gone.
 bool Http2::send(std::string_view bytes) {
