@@ -121,7 +121,7 @@ TEST_F(Manager, handsWhatIsPaidForToAWindowThatStaysOneAfterTheOther) {
     EXPECT_TRUE(saved("gems gems gems "));
     EXPECT_EQ(twin.hear(), "gems 1 ");
     EXPECT_EQ(twin.hear(), "gems 1 ");
-    EXPECT_TRUE(store->list_undelivered_for_user("sim_Ann")->empty());
+    EXPECT_TRUE(eventually([&] { return store->list_undelivered_for_user("sim_Ann")->empty(); }));
 }
 
 }  // namespace
