@@ -65,7 +65,7 @@ DELAY 50
              "SET SPRITE 2 IK TARGET(10, 40)",
              "BOUNDARY ADD \"wall\", (0, 5)-(99, 99) SOLID\nSET SPRITE 1 SOLID",
              "SET SPRITE 1 SCALETO(32, 32)\nSET SPRITE 1, 5, 5, \"coin\"",
-             "SET SPRITE 1, 5, 5, \"hero\" SCALETO(32, 32)\nDELAY 50\nSET SPRITE 1 BEHAVIOR \"hurt\"",
+             "SET SPRITE 1, 5, 5, \"hero\" SCALETO(32, 32) SYNC\nDELAY 50\nSET SPRITE 1 BEHAVIOR \"hurt\"",
              "SET SPRITE 1, 5, 5, \"\" SCALETO(32, 32)\nSET SPRITE 1, 5, 5, \"coin\"",
          }) {
         SCOPED_TRACE(statements);
