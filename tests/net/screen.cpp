@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
+
 #include "party.h"
 #include "vorexcore/value/letters.h"
 #include "vorexrecord/json.h"
@@ -155,6 +157,9 @@ Point2F Screen::size_of(const Sprite& sprite) const {
     return {width * sprite.scale.x, height * sprite.scale.y};
 }
 
+/// A place is told less the scrolling, which can cost its last digit.
+static float to_hundredths(float at) { return std::round(at * 100) / 100 + 0.f; }
+
 std::string Screen::sprites() const {
     std::string all;
     for (const auto& [id, s] : all_sprites) {
@@ -163,8 +168,8 @@ std::string Screen::sprites() const {
         const auto [x, y] = layer == all_layers.end() ? Point2F{0, 0} : layer->second.scroll;
         const auto [width, height] = size_of(s);
         all += fmt::format("{}: {} {} at ({}, {}, {}) layer {} z {} turned {} around ({}, {}) size ({}, {}) ", id,
-                           s.texture, s.frame, s.x + x, s.y + y, s.elevation, s.layer, s.z_order, s.rotation,
-                           s.rotate_origin.x, s.rotate_origin.y, width, height);
+                           s.texture, s.frame, to_hundredths(s.x + x), to_hundredths(s.y + y), s.elevation, s.layer,
+                           s.z_order, s.rotation, s.rotate_origin.x, s.rotate_origin.y, width, height);
         all += fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){} {}\n", s.origin.x, s.origin.y,
                            s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
                            s.visible ? "" : " hidden", s.shader);
