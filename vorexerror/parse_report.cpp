@@ -121,7 +121,8 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
                                            "ELSE", "SUB",  "FUNCTION", "BEHAVIOR", "PATTERN"};
     const bool unknown = expected == "lvalue_postfix" || expected == "word_boundary or lvalue_postfix";
     if (line.empty()) return "END";
-    if ((unknown || trim(before).empty()) && std::ranges::count(bounds, first == "ELSE" ? line : first)) return "END";
+    if ((unknown || trim(before).empty()) && std::ranges::count(bounds, first == "ELSE" ? line : first))
+        return first == "NEXT" ? "NEXT" : "END";
     if ((first == "IF" || first == "ELSEIF") && !has_word(line, "THEN")) return "THEN";
     const std::string done = capital_letters(trim(before)), left = capital_letters(rest);
     if (done.ends_with("ELSE IF") || (done.ends_with("ELSE") && left.starts_with("IF "))) return "ELSEIF";
@@ -178,7 +179,7 @@ ParseMessage friendly_parse_message(std::string_view error, LineOrigin open_bloc
     Places places;
     const Rule* rule = choose(parse_errors, "", mistake.empty() ? expected : mistake, places);
     std::string message(rule->text);
-    if (mistake == "END" && open_block.line)
+    if ((mistake == "END" || mistake == "NEXT") && open_block.line)
         message.append(" It begins at `").append(open_block.file).append("` line ") +=
             std::to_string(open_block.line) + ".";
     return {std::move(message), std::string(rule->tip)};

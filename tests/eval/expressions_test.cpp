@@ -191,6 +191,8 @@ TEST(Expressions, APlaceThatIsComparedTwiceIsReadOnce) {
             {R"([five = "5" AND five = 5, list(1) = 2 OR list(1) = "x", o.hp >= 3 AND o.hp <= 3])", "ARRAY [1, 1, 1]"},
             {"[units(0).hp < 1 OR units(0).hp > 8, nothing = 0 OR nothing = 1]", "ARRAY [1, 1]"},
             {"Count(0) = 1 OR Count(0) = 2", "INTEGER 1"},
+            {"deck(DEQUEUE(order)) > 7 OR deck(DEQUEUE(order)) = 5", "INTEGER 1"},
+            {"cards(Count(-1)).rank > 7 OR cards(Count(-1)).rank = 5", "INTEGER 1"},
             {"list(2) = 1 OR list(2) = 2", "1:1 Array index out of bounds: LIST(2) - valid bounds are (0-1)"},
         },
         R"(FUNCTION Count(from)
@@ -199,6 +201,7 @@ TEST(Expressions, APlaceThatIsComparedTwiceIsReadOnce) {
 END FUNCTION
 calls = 0 : n = 5 : five = "5" : t = "run"
 list = [1, "x"] : o = {hp: 3} : units = [{hp: 9}]
+deck = [3, 5] : order = [0, 1] : cards = [{rank: 3}, {rank: 5}]
 )");
 }
 

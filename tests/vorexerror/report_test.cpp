@@ -156,6 +156,8 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
     for (const char* code : {"Greet(3)", "Greet 3"})
         EXPECT_EQ(friendly_parse_message(parse_error(code[5] == ' ' ? "3:7" : "3:9", code, "lvalue_postfix")).tip,
                   "Check the spelling. If it is a SUB of yours, write `CALL` before it: `CALL Name(1, 2)`");
+    EXPECT_NE(friendly_parse_message(parse_error("3:6", "NEXT SPRITES", "lvalue_postfix")).tip.find("`NEXT SPRITE`"),
+              std::string::npos);
 }
 
 TEST(ParseReport, PointsIntoTheFileThatALineCameFrom) {

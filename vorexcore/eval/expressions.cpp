@@ -63,8 +63,10 @@ bool compares_twice(const Expr& e) {
     };
     if (!compares(e.items[0]) || !compares(e.items[1])) return false;
     const Expr& place = e.items[0].items[0];
-    const bool only_reads = place.kind == ExprKind::Var || may_be_element(place) || is_field_of_variable(place) ||
-                            is_field_of_element(place);
+    // An index that calls something, such as DEQUEUE(cards), may be another one the second time.
+    const bool only_reads = place.kind == ExprKind::Var || is_field_of_variable(place) ||
+                            (may_be_element(place) && place.count > 0) ||
+                            (is_field_of_element(place) && place.items[0].count > 0);
     return only_reads && is_same_place(place, e.items[1].items[0]);
 }
 
