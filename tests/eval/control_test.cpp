@@ -169,6 +169,8 @@ TEST(Control, AReportNamesThePlaceOfWhatFailed) {
         {"\nIF 0 THEN a = 1 ELSE b = 1 / 0", "2:22 Division by zero"},
         {"n = 1\nWHILE 1 / n\n  n = 0\nWEND", "2:1 Division by zero"},
         {"DO\n  n = 0\nLOOP UNTIL 1 / n", "3:6 Division by zero"},
+        {"IF n THEN\n  r = 1\nELSEIF 1 / n THEN\nEND IF", "3:1 Division by zero"},
+        {"SELECT CASE n\nCASE 1\n  r = 1\nCASE 2, 1 / n\nEND SELECT", "4:1 Division by zero"},
         {"FUNCTION Zero()\n  RETURN 0\nEND FUNCTION\nr = 1 / Zero()", "4:1 Division by zero"},
         {"FUNCTION Bad()\n  RETURN 1 / 0\nEND FUNCTION\nr = 1 / Bad()", "2:3 Division by zero"},
     });

@@ -30,11 +30,22 @@ void ask_debugger(const Stmt& s, Context& c) {
 }
 void build_debugger(Pair, Stmt& made, Builder&) { made.run = ask_debugger; }
 
+/// A test behind other lines than its statement's first: what goes wrong with it goes wrong in its own line.
+bool holds(const Expr& test, const SourcePosition& at, Context& c) {
+    c.position = &at;
+    return truthy(test.eval(c));
+}
+
 // ---- IF: args are the conditions, blocks their blocks and that of ELSE ----
 
+struct Conditions : StmtDetail {
+    std::vector<SourcePosition> places;
+};
+
 void choose_block(const Stmt& s, Context& c) {
+    const auto& places = static_cast<const Conditions&>(*s.detail).places;
     std::size_t i = 0;
-    while (i < s.args.size() && !truthy(s.args[i].eval(c))) ++i;
+    while (i < s.args.size() && !holds(s.args[i], places[i], c)) ++i;
     if (i < s.blocks.size()) run_block(s.blocks[i], c);
 }
 
@@ -44,11 +55,13 @@ void choose_by_one(const Stmt& s, Context& c) {
 }
 
 void build_if(Pair pair, Stmt& made, Builder& b) {
+    auto conditions = std::make_shared<Conditions>();
     const auto take = [&](Pair from) {
         for (Pair child : from.children())
-            if (child.rule() == classic::expression)
+            if (child.rule() == classic::expression) {
                 made.args.push_back(b.expression(child));
-            else if (child.rule() == classic::block)
+                conditions->places.push_back(b.position(from));
+            } else if (child.rule() == classic::block)
                 made.blocks.push_back(b.block(child));
             else if (child.rule() == classic::inline_statement)
                 made.blocks.push_back(b.single(child));
@@ -58,19 +71,26 @@ void build_if(Pair pair, Stmt& made, Builder& b) {
     for (Pair clause : form.children())
         if (clause.rule() == classic::elseif_clause || clause.rule() == classic::else_clause) take(clause);
     made.run = made.args.size() == 1 ? choose_by_one : choose_block;
+    if (made.args.size() > 1) made.detail = std::move(conditions);
 }
 
 // ---- SELECT CASE ----
 
 struct Cases : StmtDetail {
     std::vector<CaseItem> items;
-    std::vector<std::size_t> blocks;  // the one that each item chooses
-    std::size_t count = 0;            // of those blocks; one more is that of ELSE
+    std::vector<std::size_t> blocks;     // the one that each item chooses
+    std::vector<SourcePosition> places;  // of the CASE before each block but that of ELSE
 
     std::size_t choose(const GameValue& subject, Context& c) const {
         std::size_t i = 0;
-        while (i < items.size() && !items[i].matches(subject, c)) ++i;
-        return i < items.size() ? blocks[i] : count;
+        while (i < items.size() && !matches(i, subject, c)) ++i;
+        return i < items.size() ? blocks[i] : places.size();
+    }
+
+private:
+    bool matches(std::size_t i, const GameValue& subject, Context& c) const {
+        if (items[i].form != CaseItem::literal) c.position = &places[blocks[i]];
+        return items[i].matches(subject, c);
     }
 };
 
@@ -89,9 +109,9 @@ void build_select_case(Pair pair, Stmt& made, Builder& b) {
         if (child.rule() == classic::case_clause) {
             for (CaseItem& item : case_items(child.find(classic::case_expr_list), b)) {
                 cases->items.push_back(std::move(item));
-                cases->blocks.push_back(cases->count);
+                cases->blocks.push_back(cases->places.size());
             }
-            ++cases->count;
+            cases->places.push_back(b.position(child));
         }
         if (child.rule() == classic::case_clause || child.rule() == classic::case_else_clause)
             made.blocks.push_back(b.block(child.find(classic::block)));
@@ -101,12 +121,6 @@ void build_select_case(Pair pair, Stmt& made, Builder& b) {
 }
 
 // ---- loops ----
-
-/// A loop's test, after other statements have run: what goes wrong with it goes wrong in its own line.
-bool holds(const Expr& test, const SourcePosition& at, Context& c) {
-    c.position = &at;
-    return truthy(test.eval(c));
-}
 
 /// A loop that only waits has a statement, too: it is by statements that a loop knows when to give others a turn.
 Block waiting_block(Pair block, const Stmt& loop, Builder& b) {
