@@ -58,6 +58,7 @@ TEST(LuauErrors, areReportedAtTheirLinesWithHints) {
         {"type T = {\n  a: [[\n]] }\nlocal s = `{\n1}\\\n` --[[\n]] nothing()", "main.lua", 7, "That is no function."},
         {"\nvorex.lefts('a', 1)", "main.lua", 2, "LUA: vorex has no member 'lefts' | Check the spelling"},
         {"\nvorex.abs(print)", "main.lua", 2, "LUA: a function cannot be passed to Vorex | The engine takes"},
+        {"vorex:delay(16)", "main.lua", 1, "and no colon: `vorex.delay(16)`"},
         {"local a = {}\na.b.c += 1", "main.lua", 2, "attempt to index local 'b'"},
         {"local a\n\nlocal b = 'x' .. a", "main.lua", 3, "attempt to concatenate string with nil"},
         {"vorex.frame(function()\n  error('in')\nend)", "main.lua", 2, "in\n    called from main.lua:1"},

@@ -32,7 +32,8 @@ std::string_view hint_for(std::string_view error) {
         {{"stack overflow", "too much recursion"},
          "A function keeps calling itself without stopping. Check the case that should end the recursion."},
         {{"cannot be passed to Vorex"},
-         "The engine takes numbers, strings, coordinates (`vorex.coord(x, y)`), lists and records with text keys."},
+         "The engine takes numbers, strings, coordinates (`vorex.coord(x, y)`), lists and records with text keys. Its "
+         "functions are called with a dot, and no colon: `vorex.delay(16)`."},
     };
     for (const Hint& hint : hints)
         for (const std::string_view sign : hint.signs)
