@@ -47,6 +47,31 @@ std::size_t end_of_statement(std::string_view code, std::size_t at) {
     return at;
 }
 
+/// What stands outside of texts and brackets, with the brackets' ends. `depth` is in how many it begins.
+std::string outline(std::string_view code, int depth) {
+    std::string outside;
+    for (std::size_t at = 0; at < code.size(); ++at) {
+        const char letter = code[at];
+        if (is_one_of("\"'`", letter)) {
+            at = std::min(code.find(letter, at + 1), code.size());
+            continue;
+        }
+        depth += is_one_of("([{", letter) - is_one_of(")]}", letter);
+        if (depth < 0) break;
+        if (depth == 0) outside += letter;
+    }
+    return outside;
+}
+
+/// Whether a sum is all that a place is set to: `(turn + 1) % 3` and `turn + 1 if turn < 2 else 0` do more than add.
+/// `rest` follows the sum's first operator, and `brackets` stand before it.
+bool is_whole_sum(std::string_view rest, std::size_t brackets, bool is_call) {
+    static const RE2 goes_on(R"(^[)\]]\s*(?:[*/%\\^.]|mod\b))");
+    static const RE2 chooses(R"(^(?:[^;,#/-]|/[^/]|-[^-])*?(?:[?<>=|&]|\s(?:if|and|or)\b))");
+    const std::string outside = outline(rest, static_cast<int>(brackets));
+    return !((brackets > 0 || is_call) && RE2::PartialMatch(outside, goes_on)) && !RE2::PartialMatch(outside, chooses);
+}
+
 // `record.field`, `record["field"]`, or `record[name]`, where only the program knows which field it is.
 constexpr std::string_view place_with = R"((?:[\w.]+|\([^()\n]*\)|\[[^\[\]\n]*\])*(?:\.%|[\[(]["']%["'][\])]|\[\w+\]))";
 
@@ -68,17 +93,20 @@ bool adds_to_field(const FindText& find_text, const SourcePosition& place, std::
     const std::string target = with_field(std::string(place_with), small_letters(field));
     // `n += 1`, `n++`, `++n`, `n = n + 1`, `list = [...list, 5]`, and Vorex BASIC 2's `PUSH list, 5`.
     const RE2 adding("(?:(?:\\+\\+|--|\\b(?:push|queue)[ \\t]+)" + target + "\\b|(" + target +
-                     ")[ \\t]*(?:\\+\\+|--|(?:\\+|-|\\.\\.)=|=\\s*[(\\[]*(?:\\.\\.\\.|\\*)?(" + target +
-                     ")\\s*(?:[-+,]|\\.\\.|\\.concat)))");
-    Text rest(code), changed, from;
+                     ")[ \\t]*(?:\\+\\+|--|(?:\\+|-|\\.\\.)=|=\\s*([(\\[]*)(?:\\.\\.\\.|\\*)?(" + target +
+                     ")\\s*([-+,]|\\.\\.|\\.concat)))");
+    Text rest(code), changed, brackets, from, sign;
     std::uint32_t line = first_line;
-    for (std::size_t passed = 0; RE2::FindAndConsume(&rest, adding, &changed, &from);) {
+    for (std::size_t passed = 0; RE2::FindAndConsume(&rest, adding, &changed, &brackets, &from, &sign);) {
         const auto end = static_cast<std::size_t>(rest.data() - code.data());
         const std::size_t begin = changed.empty() ? end : static_cast<std::size_t>(changed.data() - code.data());
         line += static_cast<std::uint32_t>(std::count(code.data() + passed, code.data() + begin, '\n'));
         passed = begin;
-        const auto last = line + std::count(code.data() + begin, code.data() + end_of_statement(code, end), '\n');
-        if (line <= place.line && place.line <= last && (from.empty() || from == changed)) return true;
+        const std::size_t behind = end_of_statement(code, end);
+        const auto last = line + std::count(code.data() + begin, code.data() + behind, '\n');
+        if (line > place.line || place.line > last) continue;
+        const std::string_view more = std::string_view(code).substr(end, behind - end);
+        if (from.empty() || (from == changed && is_whole_sum(more, brackets.size(), sign == ".concat"))) return true;
     }
     return false;
 }
