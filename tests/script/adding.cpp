@@ -31,6 +31,7 @@ TEST(AddsToField, isToldByTheTextOfTheLine) {
         {"host.hits = host.hits + (2) * 3  # one or more"},
         {"host.hits = host.hits + ' or ' + name"},
         {"run(() => { host.hits = host.hits + 1 }).then(a ? b : c)"},
+        {"if a then host.hits = host.hits + 1 else b = c < 2 or d end"},
         {"host.hits = (host.hits + 1) % 3", false},
         {"host.hits = (host.hits + 1) MOD 3", false},
         {"host.hits = host.hits + 1 if host.hits < 2 else 0", false},

@@ -66,10 +66,13 @@ std::string outline(std::string_view code, int depth) {
 /// Whether a sum is all that a place is set to: `(turn + 1) % 3` and `turn + 1 if turn < 2 else 0` do more than add.
 /// `rest` follows the sum's first operator, and `brackets` stand before it.
 bool is_whole_sum(std::string_view rest, std::size_t brackets, bool is_call) {
-    static const RE2 goes_on(R"(^[)\]]\s*(?:[*/%\\^.]|mod\b))");
-    static const RE2 chooses(R"(^(?:[^;,#/-]|/[^/]|-[^-])*?(?:[?<>=|&]|\s(?:if|and|or)\b))");
     const std::string outside = outline(rest, static_cast<int>(brackets));
-    return !((brackets > 0 || is_call) && RE2::PartialMatch(outside, goes_on)) && !RE2::PartialMatch(outside, chooses);
+    static const RE2 goes_on(R"(^[)\]]\s*(?:[*/%\\^.]|mod\b))");
+    if ((brackets > 0 || is_call) && RE2::PartialMatch(outside, goes_on)) return false;
+    // Whichever comes first: something that chooses between sums, or what ends the statement.
+    static const RE2 next(R"(([?<>|&]|\s(?:if|and|or)\b)|[;,#]|//|--|\s(?:else|elseif|end)\b)");
+    Text choice;
+    return !RE2::PartialMatch(outside, next, &choice) || choice.empty();
 }
 
 // `record.field`, `record["field"]`, or `record[name]`, where only the program knows which field it is.
