@@ -134,7 +134,7 @@ std::string_view mistake_in(const Place& place, std::string_view expected) {
         (std::ranges::count(into_variables, first) || line.starts_with("LINE INPUT"))) {
         const auto behind =
             std::ranges::find_if_not(rest, [](char letter) { return in_name(letter) || letter == '$'; });
-        if (behind != rest.end() && (*behind == '(' || *behind == '.')) return "variable";
+        if (behind != rest.end() && (*behind == '(' || *behind == '.')) return first == "SWAP" ? "SWAP" : "variable";
     }
     // A SUB's name, a name with something in brackets, or one with arguments behind it.
     if (unknown && (rest.empty() || in_name(rest[0]) || rest[0] == '"')) return "CALL";

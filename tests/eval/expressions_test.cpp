@@ -88,6 +88,10 @@ TEST(Expressions, WhatHasNoResultIsReported) {
     Played run("r = 1 + 1 / 0\nr = 7");
     EXPECT_EQ(run["R"], "INTEGER 0") << "nothing is stored, and no other statement begun";
     EXPECT_EQ(run.error().hint, "Try checking first: `IF divisor <> 0 THEN result = value / divisor`");
+    for (const char* use : {"r = rows(1, 0)", "rows(1, 0) = 5", "o = {rows: rows}\no.rows(1, 0) = 5"})
+        EXPECT_THAT(Played(std::string("rows = [[1, 2], [3, 4]]\n") + use).error().hint.value_or(""),
+                    testing::HasSubstr("`rows(1)(0)`"))
+            << use;
 }
 
 TEST(Expressions, ComparisonsAndLogic) {

@@ -146,6 +146,8 @@ TEST(ParseMessage, SeesInTheCodeWhatTheGrammarHasNoNamesFor) {
         {"3:7", "PRINT #file, 3", "EOI, not_expr, or file_handle", "I need the number of a file here."},
         {"3:6", "PUSH hero.bag, 3", "lvalue_postfix",
          "Only a variable's own name can stand here, and no field or element."},
+        {"3:6", "SWAP a(1), b", "lvalue_postfix",
+         "Only a variable's own name can stand here, and no field or element."},
         {"3:8", "INPUT a(1)", "EOI", "Only a variable's own name can stand here, and no field or element."},
         {"3:6", "x = {gold 12}", "string", "I need a `:` between a name and its value here."},
         {"3:2", "hp", "array_bounds", "I need `AS` and a type here."},

@@ -206,7 +206,8 @@ void store_element_of(const Expr& container, const std::vector<GameValue>& indic
     if (!array || array->set(at, std::move(value))) return;
     if (is_variable(container)) return refuse_index(target_name(container), at, array->shape(), c);
     const bool is_field = container.kind == ExprKind::MemberAccess;
-    c.report(Report::index_out_of_bounds_plain, {is_field ? container.symbol->name : "<nested array>", joined(at)});
+    c.report(Report::index_out_of_bounds_plain, {is_field ? container.symbol->name : "<nested array>", joined(at)},
+             at.size() > array->rank() ? 1 : 0);
 }
 
 // ---- texts that grow where they lie: false, and nothing has changed, where the sum must be stored as usual ----
@@ -364,7 +365,7 @@ void refuse_index(std::string_view array, const std::vector<std::int64_t>& at, c
     std::string bounds;
     for (const std::size_t size : shape)
         (bounds += bounds.empty() ? "0-" : ", 0-") += std::to_string(size ? size - 1 : 0);
-    c.report(Report::index_out_of_bounds, {array, joined(at), bounds});
+    c.report(Report::index_out_of_bounds, {array, joined(at), bounds}, at.size() > shape.size() ? 1 : 0);
 }
 
 }  // namespace vorex

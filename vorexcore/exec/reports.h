@@ -41,8 +41,8 @@ enum class Report : std::uint16_t {
 
     // ---- values ----
     result_not_finite,          // what, value
-    index_out_of_bounds,        // array, indices, bounds
-    index_out_of_bounds_plain,  // array, indices
+    index_out_of_bounds,        // array, indices, bounds. Tips 1: more indices than dimensions
+    index_out_of_bounds_plain,  // array, indices. Tips 1: the same
     division_by_zero,
     member_of_nothing,            // member
     member_of_other_kind,         // member, kind
