@@ -59,6 +59,40 @@ TEST(Scenes, EndOnlyWhatWasBegunInThemHoweverTheyAreLeft) {
     EXPECT_FALSE(game.program.timers->is_running("INNER"));
 }
 
+/// As two clicks on a button open the same menu twice.
+TEST(Scenes, ThatOverlapInTwoThreadsLeaveNothingWhicheverEndsFirst) {
+    for (const std::string ends_first : {"1", "2"}) {
+        TestBasic game(TestBasic::on_server);
+        EXPECT_EQ(game.run("first = " + ends_first + R"(
+        begun = 0
+        ended = 0
+        SUB Menu(number)
+            BEGIN SCENE "menu"
+                MOVE SPRITE 1, (50 + number, 50)
+                SET SPRITE 1 + number, 0, 0, "arrow"
+                begun = number
+                DO UNTIL begun = 2 AND (number = first OR ended = 1)
+                    DELAY 1
+                LOOP
+            END SCENE
+            ended = ended + 1
+        END SUB
+        SET SPRITE 1, 10, 20, "hero"
+        CALL THREAD Menu(1) AS "one"
+        DO UNTIL begun = 1
+            DELAY 1
+        LOOP
+        CALL THREAD Menu(2) AS "two"
+        DO UNTIL ended = 2
+            DELAY 1
+        LOOP
+        after = SPRITEX(1)
+        left = SPRITEENABLED(2) + SPRITEENABLED(3))"),
+                  "");
+        EXPECT_EQ(game["AFTER"] + " " + game["LEFT"], "10 0") << "when scene " << ends_first << " ends first";
+    }
+}
+
 TEST(Scenes, PutBackPolygonsWithTheirShapes) {
     TestBasic game;
     EXPECT_EQ(game.run(R"(

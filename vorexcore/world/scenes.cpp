@@ -49,7 +49,18 @@ static void take_game(To& to, From&& from) {
     to.exact = from.exact;
 }
 
+std::shared_ptr<const SceneSnapshot> OpenScenes::close(const SceneSnapshot& scene) {
+    const auto closed = std::ranges::find(all, &scene, [](const Scene& one) { return one.begun.get(); });
+    if (closed == all.end()) return {};
+    const auto puts_back = closed->puts_back;
+    if (const auto next = std::next(closed); next != all.end()) next->puts_back = puts_back;
+    all.erase(closed);
+    return puts_back;
+}
+
 std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot program) const {
+    OpenScenes& open = world->scenes[program];
+    const std::scoped_lock in_turn(open.lock);
     auto scene = std::make_shared<SceneSnapshot>();
     const auto count = [&] { return world->data(program).sprites.size(); };
     // The system gives much memory slowly, so that is asked for before the lock.
@@ -76,6 +87,7 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
             scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, shape.released});
         for (const Sprite& runner : shape.runners) take_game(saved.runners.emplace_back(), runner);
     }
+    open.all.push_back({scene, scene});
     return scene;
 }
 
@@ -134,11 +146,15 @@ SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnap
     return missing;
 }
 
-SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand) {
+SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& scene, std::uint64_t errand) {
+    OpenScenes& open = world->scenes[program];
+    const std::scoped_lock in_turn(open.lock);
+    const auto closed = open.close(scene);
+    const SceneSnapshot& before = closed ? *closed : scene;  // one may end again
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
-    std::vector<SavedSprite> sprites = before.sprites;  // a scene may end again, and copying takes time
+    std::vector<SavedSprite> sprites = before.sprites;  // copying takes time
 
     const World::BoundarySets back = missing_boundaries(before);
     World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time, too

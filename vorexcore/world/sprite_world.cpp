@@ -363,6 +363,7 @@ void SpriteWorld::remove_program(ProgramSlot program) {
     for (auto& [name, shape] : world->data(program).shapes) world->stop_shape(shape);
     for (auto& [name, image] : world->images) image.loaded_by.reset(program);  // others may still count on its size
     world->programs[program].reset();
+    world->scenes[program].all.clear();
 }
 
 // ---- changes ----

@@ -8,6 +8,7 @@
 #include <limits>
 #include <list>
 #include <map>
+#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -188,6 +189,20 @@ struct NamedShape {
     bool released = false;        // the program has let go of it, and only polygons hold it
 };
 
+/// Those of a program that are open, in the order in which they began. Scenes of several threads may overlap: whichever
+/// ends first hands what it puts back on to the one that began next, which would else bring back the midst of the
+/// other.
+struct OpenScenes {
+    struct Scene {
+        std::shared_ptr<const SceneSnapshot> begun, puts_back;
+    };
+    std::mutex lock;  // while one begins or ends; taken before the world's
+    std::vector<Scene> all;
+
+    /// What the end of a scene puts back.
+    std::shared_ptr<const SceneSnapshot> close(const SceneSnapshot& scene);
+};
+
 struct ProgramData {
     std::vector<Sprite*> sprites;                                   // in no order
     std::map<std::string, BehaviorPointer, std::less<>> behaviors;  // by their names in upper case
@@ -354,6 +369,7 @@ struct SpriteWorld::World {
     std::map<std::string, Image, std::less<>> images;
     std::map<std::string, std::string> image_spellings;  // by the name in capitals: as it was last written
     std::array<std::unique_ptr<ProgramData>, 256> programs;
+    std::array<OpenScenes, 256> scenes;  // by program
     std::uint64_t shapes_made = 0;
 
     // ---- sprites: sprite_world.cpp ----
