@@ -349,6 +349,11 @@ std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_sprites(ProgramSl
 
 void SpriteWorld::remove_program(ProgramSlot program) {
     {
+        OpenScenes& open = world->scenes[program];
+        const std::scoped_lock in_turn(open.lock);
+        open.all.clear();
+    }
+    {
         const std::scoped_lock held(lock);
         for (auto& [tag, set] : world->data(program).boundaries) set->in_force = true;  // whatever was on its way
     }
@@ -363,7 +368,6 @@ void SpriteWorld::remove_program(ProgramSlot program) {
     for (auto& [name, shape] : world->data(program).shapes) world->stop_shape(shape);
     for (auto& [name, image] : world->images) image.loaded_by.reset(program);  // others may still count on its size
     world->programs[program].reset();
-    world->scenes[program].all.clear();
 }
 
 // ---- changes ----
