@@ -37,7 +37,10 @@ IF NOT ME.ISHOST THEN CALL Say("comes with " + Owned$())
 
 // ---- the purchase connection ----
 
-const short = (number, bytes) => Buffer.concat([Buffer.from([number << 3 | 2, Buffer.byteLength(bytes)]), Buffer.from(bytes)]);
+function short(number, content) {
+    const bytes = Buffer.from(content), {length} = bytes;
+    return Buffer.concat([Buffer.from([number << 3 | 2, ...length < 128 ? [length] : [length & 127 | 128, length >> 7]]), bytes]);
+}
 
 function frame(payload, {format = 4, channel = 6} = {}) {
     const header = Buffer.from([format, channel, 0, 0, 0, 0, 0, 0, 0, 0]);

@@ -60,6 +60,12 @@ TEST_F(OutboxTest, losesNewMessagesWhenItIsFull) {
     const auto huge = message(std::string(Outbox::max_bytes + 1, 'x'));
     EXPECT_EQ(box.put(huge), Outbox::Put::queued) << "one message always fits an empty box";
     EXPECT_EQ(box.put(small), Outbox::Put::dropped);
+
+    Outbox few([] {}, false, {.messages = 2}), little([] {}, false, {.bytes = 6});
+    for (Outbox* smaller : {&few, &little}) {
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(smaller->put(small), Outbox::Put::queued);
+        EXPECT_EQ(smaller->put(small), Outbox::Put::dropped);
+    }
 }
 
 TEST_F(OutboxTest, holdsUpAProgramOnlyOnceForAPlayerWhoDoesNotRead) {

@@ -23,7 +23,7 @@ void PurchaseSession::received(std::string_view message) {
     if (const auto frame = decode_token_frame(message); frame && frame->channel == Channel::purchase) {
         const auto read = record::read_binary(frame->payload, command.emplace());
         if (read == record::Payload::empty) return;
-        if (read == record::Payload::broken) command.reset();
+        if (read == record::Payload::broken || message.size() > longest_command) command.reset();
     }
     if (++unanswered > most_commands_waiting) {
         warn("[iap-server] ws error for user={}: more than {} commands are waiting", log_text(user_id),

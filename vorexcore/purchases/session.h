@@ -19,6 +19,7 @@ class PurchaseSession : public std::enable_shared_from_this<PurchaseSession> {
 public:
     static constexpr std::size_t most_commands_waiting = 64;   // more close the connection
     static constexpr std::size_t most_checkouts_awaited = 16;  // of older ones only the game hears
+    static constexpr std::size_t longest_command = 8 << 10;    // bytes; what is longer can't be read
 
     PurchaseSession(Shop& shop, std::string user_id, std::string user_name, std::shared_ptr<Outbox> outbox);
 

@@ -1,6 +1,7 @@
 // The purchase connection, with the mock.
 "use strict";
 const assert = require("node:assert/strict");
+const {randomBytes} = require("node:crypto");
 const test = require("node:test");
 const {Server, signed, stay} = require("../server");
 const {Buyer, Player, catalog, commands, frame, game, logged} = require("../shop");
@@ -65,7 +66,7 @@ test("what is no command is refused or passed over, and a login changes nobody",
     const server = await Server.start(t, ["--jwt-secret", "given"], {files});
     const ann = await Buyer.connect(server, `token=${signed("given")}&name=Bob`);
     const broken = [Buffer.from("short"), frame(commands.logout(), {channel: 1}), frame(Buffer.from([10, 9])),
-                    frame(commands.buy(Buffer.from([0xff])))];
+                    frame(commands.buy(Buffer.from([0xff]))), frame(commands.buy("x".repeat(9000)))];
     for (const message of broken) {
         ann.socket.send(message);
         assert.equal(await ann.next(), "error | INVALID_MESSAGE | Failed to decode frame");
@@ -82,6 +83,19 @@ test("what is no command is refused or passed over, and a login changes nobody",
     ann.socket.send(Buffer.alloc((1 << 20) + 1));
     assert.equal(await ann.next(), "closed 1009");
     await logged(server, "[iap-server] ws error for user=user-1: a message is too large");
+});
+
+test("who asks on and never reads is sent away before the answers take much memory", async t => {
+    const server = await Server.start(t, ["-s"], {files});
+    const ann = await Buyer.connect(server, "name=Ann"), bob = await Buyer.connect(server, "name=Bob");
+    ann.socket.pause();
+    // On a busy machine some of her commands may pile up first.
+    const end = /for user=sim_Ann: (ws send: the client doesn't read|more than 64 commands are waiting)/;
+    for (let sent = 0; !end.test(server.log); sent += 8) {
+        assert.ok(sent < 4000, server.log);
+        for (let count = 0; count < 8; ++count) ann.send("buy", randomBytes(6000).toString("base64"));
+        for (let turn = 0; turn < 2; ++turn) await bob.ask("logout");  // most of hers are answered by then
+    }
 });
 
 test("only those get in who may buy, where there is something to buy", async t => {

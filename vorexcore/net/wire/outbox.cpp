@@ -30,7 +30,7 @@ Outbox::Put Outbox::put(SharedMessage message) {
     const std::size_t size = message->bytes().size();
     std::unique_lock lock(mutex);
     if (closing || gone) return Put::closed;
-    if (count >= max_messages || (count && bytes + size > max_bytes)) return Put::dropped;
+    if (count >= limits.messages || (count && bytes + size > limits.bytes)) return Put::dropped;
     ++count;
     bytes += size;
     waiting.push_back(std::move(message));
@@ -42,7 +42,7 @@ std::optional<std::uint64_t> Outbox::keep_place() {
     {
         std::lock_guard lock(mutex);
         if (closing || gone) return {};
-        if (count < max_messages) {
+        if (count < limits.messages) {
             ++count;
             ++kept;
             waiting.emplace_back();
@@ -66,7 +66,7 @@ void Outbox::fill(std::uint64_t place, SharedMessage message) {
     {
         std::unique_lock lock(mutex);
         if (gone) return;
-        is_lost = bytes && bytes + size > max_bytes;
+        is_lost = bytes && bytes + size > limits.bytes;
         --kept;
         if (message && !is_lost) {
             bytes += size;

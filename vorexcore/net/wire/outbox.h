@@ -15,16 +15,21 @@ namespace vorex {
 
 using websocket::SharedMessage;
 
+/// What a box takes. One message always fits an empty one.
+struct OutboxLimits {
+    std::size_t messages = 10'000, bytes = 64 << 20;
+};
+
 /// Any thread puts messages in and never waits; the network thread takes them out. A box that is full loses
 /// the new message, so a player who reads slowly holds up nobody.
 class Outbox {
 public:
-    static constexpr std::size_t max_messages = 10'000;
-    static constexpr std::size_t max_bytes = 64 << 20;  // one message always fits an empty box
+    static constexpr std::size_t max_messages = OutboxLimits().messages, max_bytes = OutboxLimits().bytes;
 
     /// `wake` is called, on whatever thread, when there is something to take after `take` had found nothing, and when
     /// the box is closed. Whoever puts a message in compresses it first, if the client takes that.
-    explicit Outbox(std::function<void()> wake, bool packs = false) : packs(packs), wake(std::move(wake)) {}
+    explicit Outbox(std::function<void()> wake, bool packs = false, OutboxLimits limits = {})
+        : packs(packs), limits(limits), wake(std::move(wake)) {}
 
     enum class Put { queued, dropped, closed };
     Put put(SharedMessage message);
@@ -73,11 +78,12 @@ public:
     Batch take();
 
 private:
-    bool is_crowded() const { return count >= max_messages / 2 || bytes >= max_bytes / 2; }
+    bool is_crowded() const { return count >= limits.messages / 2 || bytes >= limits.bytes / 2; }
     void wake_after(std::unique_lock<std::mutex>& lock);
     void warn_of_loss();
     void take_waiting();
 
+    const OutboxLimits limits;
     mutable std::mutex mutex;
     std::condition_variable_any emptied;
     std::function<void()> wake;

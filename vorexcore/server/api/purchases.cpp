@@ -14,6 +14,9 @@ extern const std::string_view page_purchase_complete_html, page_purchase_cancell
 namespace vorex {
 namespace {
 
+/// A buyer may open any number of connections, so none may hold much.
+constexpr OutboxLimits small_outbox{.messages = 256, .bytes = 128 << 10};
+
 class PurchaseConnection final : public Conversation {
 public:
     explicit PurchaseConnection(std::shared_ptr<PurchaseSession> session) : session(std::move(session)) {
@@ -41,6 +44,7 @@ Response purchase_socket_handler(ServerState& state, const Request& request) {
     if (!jwt) throw HttpError(503, "server in setup mode — finish first-run setup before opening IAP");
     const PlayerIdentity buyer = or_refuse(401, validate_iap_token(*jwt, token, name));
 
+    upgrade->outbox = small_outbox;
     upgrade->open = [&shop = *state.shop, buyer](const std::shared_ptr<Outbox>& outbox) {
         return std::make_shared<PurchaseConnection>(
             std::make_shared<PurchaseSession>(shop, buyer.sub, buyer.name, outbox));

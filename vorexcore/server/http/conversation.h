@@ -36,6 +36,7 @@ struct Upgrade {
     /// Runs once the WebSocket is open, on a thread where it may wait. Gives none to refuse: the client gets what was
     /// put into the box, then the connection drops.
     std::function<std::shared_ptr<Conversation>(std::shared_ptr<Outbox>)> open;
+    OutboxLimits outbox;                       // of what waits for a client that doesn't read
     std::shared_ptr<TrafficCounters> traffic;  // none: its bytes aren't counted
     std::string accept;                        // the answer to the client's key,
     std::string extension;                     // and to its offer to compress, if there is one that we can meet

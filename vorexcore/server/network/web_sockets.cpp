@@ -129,7 +129,7 @@ awaitable<void> WebSocket::talk(std::shared_ptr<Upgrade> upgrade, std::function<
     connection->deadline.cancel();
     prepare_for_play(connection->socket);
 
-    outbox = std::make_shared<Outbox>(std::move(wake), compresses);
+    outbox = std::make_shared<Outbox>(std::move(wake), compresses, upgrade->outbox);
     connection->when_stopping = [box = outbox] { box->close(websocket::going_away); };
     if (connection->network.is_stopping()) connection->when_stopping();
     const auto conversation = co_await open(*upgrade);
