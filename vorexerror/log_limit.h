@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <chrono>
+#include <mutex>
 
 namespace vorex {
 
@@ -20,6 +21,19 @@ public:
 
 private:
     std::chrono::steady_clock::time_point owed_until{};
+};
+
+/// The same for any thread.
+class SharedLogLimit {
+public:
+    bool allows() {
+        const std::lock_guard hold(lock);
+        return limit.allows();
+    }
+
+private:
+    std::mutex lock;
+    LogLimit limit;
 };
 
 }  // namespace vorex

@@ -254,7 +254,6 @@ void StripeWebhook::receive(std::optional<std::string_view> signature, std::stri
 }
 
 WebhookAnswer StripeWebhook::refuse(WebhookAnswer answer, std::string_view why) {
-    std::lock_guard hold(refusals_lock);
     if (refusals.allows()) warn("[IAP/webhook] {}", why);
     return answer;
 }

@@ -1,7 +1,6 @@
 // Stripe's reports of payments, refunds and disputes.
 #pragma once
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -34,8 +33,7 @@ private:
 
     const std::string secret;
     Shop* const shop;
-    std::mutex refusals_lock;
-    LogLimit refusals;
+    SharedLogLimit refusals;
 };
 
 }  // namespace vorex

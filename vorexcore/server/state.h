@@ -12,6 +12,7 @@
 #include "vorexcore/server/start/game_source.h"
 #include "vorexcore/server/start/options.h"
 #include "vorexcore/server/traffic.h"
+#include "vorexerror/log_limit.h"
 
 namespace vorex {
 
@@ -80,6 +81,7 @@ struct ServerState {
 
     std::shared_ptr<TrafficCounters> traffic = std::make_shared<TrafficCounters>();
     BandwidthCapCell bandwidth_cap;
+    SharedLogLimit refused_players;  // who may join is always logged
 
     // Fixed, too. They go first, since the shop's thread uses the game.
     std::shared_ptr<Shop> shop;                     // empty without a catalogue

@@ -50,6 +50,20 @@ test("an account signs in, and its token joins", async t => {
     ]);
 });
 
+test("a crowd of strangers doesn't fill the log", async t => {
+    const server = await Server.start(t, ["--jwt-secret", "given"]);
+    const lines = text => server.log.split(text).length - 1;
+    for (let round = 1, strangers = 0; strangers < lines("Client connected") - round + 20; ++round) {
+        assert.ok(round < 20, server.log);
+        const crowd = await Promise.all(Array.from({length: 40}, () => server.join("token=x")));
+        assert.ok(crowd.every(({first}) => first.includes("INVALID_TOKEN")));
+        strangers += crowd.length;
+        (await server.join(`token=${signed("given")}`)).socket.close();
+        await until(() => lines("Player 'ann' authenticated") === round);  // behind all lines of this crowd
+    }
+    await until(() => server.log.includes("Authentication failed for"));
+});
+
 test("the administrator sees the players, speaks to them and sends them away", async t => {
     const main = `SUB Told(message$, kind$)
                       IF NOT ME.ISHOST THEN EVENT CLIENT ME.SLOT "Told" (kind$ + ": " + message$)

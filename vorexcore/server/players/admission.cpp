@@ -25,13 +25,14 @@ std::shared_ptr<Conversation> refuse(Outbox& outbox, OutboundMessage reason) {
     return {};
 }
 
-std::shared_ptr<Conversation> admit_player(const Newcomer& newcomer, const std::shared_ptr<Outbox>& outbox) {
-    say("[VorexNet] Client connected: {}", newcomer.peer);
+std::shared_ptr<Conversation> admit_player(const Newcomer& newcomer, const std::shared_ptr<Outbox>& outbox,
+                                           SharedLogLimit& refusals) {
     OpenConnection open(newcomer.traffic);
-
     const auto identity = validate_player_token(*newcomer.jwt, newcomer.token, newcomer.name);
+    const bool is_logged = identity || refusals.allows();
+    if (is_logged) say("[VorexNet] Client connected: {}", newcomer.peer);
     if (!identity) {
-        warn("[VorexNet] Authentication failed for {}: {}", newcomer.peer, log_text(identity.error()));
+        if (is_logged) warn("[VorexNet] Authentication failed for {}: {}", newcomer.peer, log_text(identity.error()));
         constexpr std::string_view no_token = "NOT_AUTHENTICATED";
         const bool bare = identity.error().starts_with(no_token);
         return refuse(*outbox, {OutboundMessage::NetError{bare ? std::string(no_token) : identity.error()}});
@@ -63,15 +64,15 @@ Response ws_upgrade_handler(ServerState& state, const Request& request) {
 
     const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
     if (use && use->reached) {
-        say("[VorexNet] Rejecting connection from {}: bandwidth cap reached ({} / {} bytes in last {}h)", newcomer.peer,
-            use->used, use->cap, use->window_hours);
+        if (state.refused_players.allows())
+            say("[VorexNet] Rejecting connection from {}: bandwidth cap reached ({} / {} bytes in last {}h)",
+                newcomer.peer, use->used, use->cap, use->window_hours);
         throw HttpError(503, "bandwidth cap reached — try again later");
     }
 
     if (is_metered(request)) upgrade->traffic = state.traffic;
-    upgrade->open = [newcomer = std::move(newcomer)](const std::shared_ptr<Outbox>& outbox) {
-        return admit_player(newcomer, outbox);
-    };
+    upgrade->open = [newcomer = std::move(newcomer), &refusals = state.refused_players](
+                        const std::shared_ptr<Outbox>& outbox) { return admit_player(newcomer, outbox, refusals); };
     return {.upgrade = std::move(upgrade)};
 }
 
