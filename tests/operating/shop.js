@@ -28,11 +28,16 @@ END FUNCTION
 SUB Say(text$)
   EVENT CLIENT ME.SLOT "Say" ("<<" + text$ + ">>")
 END SUB
+isThere = 0
 SUB Bought(product$, success, message$)
+  DO WHILE NOT isThere    ' what was paid for before is told at once
+    DELAY 1
+  LOOP
   CALL Say("hears " + product$ + "," + success + "," + message$ + " " + Owned$())
 END SUB
 CALL EVENT Bought() AS "purchase"
 IF NOT ME.ISHOST THEN CALL Say("comes with " + Owned$())
+isThere = 1
 ` + stay;
 
 // ---- the purchase connection ----
