@@ -61,7 +61,7 @@ void restore_sprites(ExecContext& context, const SceneSnapshot& snapshot) {
     SpriteWorld& world = *program.world;
     std::vector<SpriteId> wore_shaders = world.sprites_of_program(program.slot);
     std::erase_if(wore_shaders, [&](SpriteId sprite) { return !world.sprite_shader(sprite); });
-    const SpriteWorld::SceneEnd end = world.end_scene(program.slot, snapshot, context.errand);
+    const auto end = channel_blocking([&] { return world.end_scene(program.slot, snapshot, context.errand); });
     for (const auto& gone : end.gone) tell(program, gone);
     for (const SpriteId sprite : end.restored) {
         show_again(context, sprite);
@@ -98,9 +98,10 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
     Scene scene{.name = std::move(name),
                 .layer_at_begin = context.drawing.current_layer,
                 .text_at_begin = context.drawing.text};
+    const auto sprites = channel_blocking([&] { return program.world->begin_scene(program.slot); });
     scene.restore = {
         [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
-        [&context, snapshot = program.world->begin_scene(program.slot)] { restore_sprites(context, *snapshot); },
+        [&context, sprites] { restore_sprites(context, *sprites); },
     };
     tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
     if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);

@@ -318,7 +318,7 @@ public:
     /// Defines its behaviours and patterns and makes its sprites, all or nothing. Answers the sprites, the root first.
     std::variant<std::vector<SpriteId>, RigRefusal> load_rig(ProgramSlot program, Rig rig);
 
-    // ---- scenes ----
+    // ---- scenes: they begin and end one after the other, so call both inside channel_blocking() ----
 
     /// All that the program itself has in the world.
     std::shared_ptr<const SceneSnapshot> begin_scene(ProgramSlot program) const;
