@@ -192,8 +192,7 @@ constexpr Rule parse_errors_rows[] = {
     {.is = "NEXT",
      .text = "Looks like a block isn't closed properly.",
      .tip = "Make sure every `IF` has `END IF`, every `FOR` has `NEXT`, and every `WHILE` has `WEND`. Three loops end "
-            "with "
-            "their own words: `NEXT SPRITE`, `NEXT MAPDATA` and `NEXT PURCHASE`."},
+            "with their own words: `NEXT SPRITE`, `NEXT MAPDATA` and `NEXT PURCHASE`."},
     {.has = {"NEXT|WEND|END"},
      .text = "Looks like a block isn't closed properly.",
      .tip = "Make sure every `IF` has `END IF`, every `FOR` has `NEXT`, and every `WHILE` has `WEND`."},

@@ -30,7 +30,7 @@ TEST(Events, reachTheClientsThatTheyName) {
 TEST(Events, ofAProgramForItsOwnPlayerAreNeverLost) {
     Party party("", {"FOR i = 1 TO 11000\nEVENT CLIENT ME.SLOT \"One\"\nNEXT\nEVENT CLIENT ME.SLOT \"Done\""});
     party.join("Ann");
-    static_assert(Outbox::max_messages < 11'000);
+    static_assert(OutboxLimits().messages < 11'000);
     const auto begun = party.begin(1, 0);
     std::size_t count = 0;
     for (bool done = false; !done;) {

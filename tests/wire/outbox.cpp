@@ -51,13 +51,13 @@ TEST_F(OutboxTest, wakesOnceUntilItWasFoundEmpty) {
 TEST_F(OutboxTest, losesNewMessagesWhenItIsFull) {
     box.release();
     const auto small = message("x");
-    for (std::size_t i = 0; i < Outbox::max_messages; ++i) ASSERT_EQ(box.put(small), Outbox::Put::queued);
+    for (std::size_t i = 0; i < OutboxLimits().messages; ++i) ASSERT_EQ(box.put(small), Outbox::Put::queued);
     EXPECT_EQ(box.put(small), Outbox::Put::dropped);
     (void)box.take();
     EXPECT_EQ(box.put(small), Outbox::Put::queued);
     taken_from(box);
 
-    const auto huge = message(std::string(Outbox::max_bytes + 1, 'x'));
+    const auto huge = message(std::string(OutboxLimits().bytes + 1, 'x'));
     EXPECT_EQ(box.put(huge), Outbox::Put::queued) << "one message always fits an empty box";
     EXPECT_EQ(box.put(small), Outbox::Put::dropped);
 
@@ -72,7 +72,7 @@ TEST_F(OutboxTest, holdsUpAProgramOnlyOnceForAPlayerWhoDoesNotRead) {
     using namespace std::chrono_literals;
     box.release();
     const auto fill = [&] {
-        for (std::size_t i = 0; i < Outbox::max_messages / 2; ++i) box.put(message("x"));
+        for (std::size_t i = 0; i < OutboxLimits().messages / 2; ++i) box.put(message("x"));
     };
     fill();
     box.wait_for_room({}, 1ms);
@@ -89,12 +89,12 @@ TEST_F(OutboxTest, holdsUpAProgramOnlyOnceForAPlayerWhoDoesNotRead) {
 TEST_F(OutboxTest, warnsOfLostMessagesOnceASecond) {
     box.release();
     testing::internal::CaptureStderr();
-    for (std::size_t i = 0; i < Outbox::max_messages + 50; ++i) box.put_or_warn(message("x"));
+    for (std::size_t i = 0; i < OutboxLimits().messages + 50; ++i) box.put_or_warn(message("x"));
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "[Server] Warning: outbound buffer full, dropping message\n");
 }
 
 TEST_F(OutboxTest, keepsALargeSnapshotApartFromItsBounds) {
-    for (std::size_t i = 0; i < Outbox::max_messages * 2; ++i) box.put_join_message(message("sprite"));
+    for (std::size_t i = 0; i < OutboxLimits().messages * 2; ++i) box.put_join_message(message("sprite"));
     EXPECT_EQ(box.put(message("moved")), Outbox::Put::queued);
     box.release();
     EXPECT_TRUE(taken_from(box).ends_with(bytes_of("moved")));

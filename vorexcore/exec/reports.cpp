@@ -17,6 +17,10 @@ constexpr std::string_view ask_the_host =
     "A player's program asks the host by a field of its own PLAYER DATA: it sets `wish` in ME, say, and the host's "
     "loop finds that in PLAYERS and does the rest.";
 
+constexpr std::string_view too_many_indices =
+    "It has fewer dimensions than that. A list in a list takes brackets of its own: `rows(1)(0)`. `DIM rows(3, 3) AS "
+    "INTEGER` makes an array that takes `rows(1, 0)`.";
+
 /// In languages that run operations.
 constexpr std::string_view clients_only =
     "Only the players' clients can do this, and they run the game as well. Do it where `isclient` holds in ME, or let "
@@ -47,8 +51,8 @@ constexpr Row rows[] = {
     {Report::constant_is_variable, "CONST", "Cannot make '{0}' a constant — it is already a variable", {"You can't have it both ways! A name is either a variable you can change or a constant you can't. Pick a different name for the constant, or drop the CONST and keep assigning to it."}},
     // values
     {Report::result_not_finite, "*", "{0} gave a result that is {1}", {"Vorex numbers must be finite. Check the inputs: LOG needs a number above 0, ASIN and ACOS need -1 to 1, and EXP, POW or ^ of a large number, or a product of two huge ones, is too large to hold."}},
-    {Report::index_out_of_bounds, "", "Array index out of bounds: {0}({1}) - valid bounds are ({2})", {"You can check array size with `UBOUND()` first: `IF i <= UBOUND(arr) THEN value = arr(i)`", "It has fewer dimensions than that. A list in a list takes brackets of its own: `rows(1)(0)`. `DIM rows(3, 3) AS INTEGER` makes an array that takes `rows(1, 0)`."}},
-    {Report::index_out_of_bounds_plain, "", "Array index out of bounds: {0}({1})", {"You can check array size with `UBOUND()` first: `IF i <= UBOUND(arr) THEN value = arr(i)`", "It has fewer dimensions than that. A list in a list takes brackets of its own: `rows(1)(0)`. `DIM rows(3, 3) AS INTEGER` makes an array that takes `rows(1, 0)`."}},
+    {Report::index_out_of_bounds, "", "Array index out of bounds: {0}({1}) - valid bounds are ({2})", {"You can check array size with `UBOUND()` first: `IF i <= UBOUND(arr) THEN value = arr(i)`", too_many_indices}},
+    {Report::index_out_of_bounds_plain, "", "Array index out of bounds: {0}({1})", {"You can check array size with `UBOUND()` first: `IF i <= UBOUND(arr) THEN value = arr(i)`", too_many_indices}},
     {Report::division_by_zero, "", "Division by zero", {"Try checking first: `IF divisor <> 0 THEN result = value / divisor`"}, {"Make sure that the divisor isn't 0 before dividing."}},
     {Report::member_of_nothing, "DIM", "Cannot access '.{0}' - variable is not initialized as an object or array", {"Use DIM to declare the variable with a type, e.g., DIM myVar AS Object"}},
     {Report::member_of_other_kind, "DIM", "Cannot access '.{0}' - expected an object but got {1}", {"Make sure the variable is declared as an Object or array type"}},

@@ -24,8 +24,6 @@ struct OutboxLimits {
 /// the new message, so a player who reads slowly holds up nobody.
 class Outbox {
 public:
-    static constexpr std::size_t max_messages = OutboxLimits().messages, max_bytes = OutboxLimits().bytes;
-
     /// `wake` is called, on whatever thread, when there is something to take after `take` had found nothing, and when
     /// the box is closed. Whoever puts a message in compresses it first, if the client takes that.
     explicit Outbox(std::function<void()> wake, bool packs = false, OutboxLimits limits = {})
