@@ -42,6 +42,13 @@ TEST(SharedFields, takeWhatWasWorkedOutFromAnOlderValue) {
     }
 }
 
+TEST(SharedFields, tellATextFromItsNumberAlsoInsideAList) {
+    SharedFields fields(std::vector<DataField>{{"FIELD", "string"}});
+    fields.set("field", list({list({"7"})}));
+    EXPECT_EQ(fields.set("field", list({list({"7"})})), SharedFields::Set::same);
+    EXPECT_EQ(fields.set("field", list({list({7})})), SharedFields::Set::changed);
+}
+
 TEST(SharedFields, loseNoneOfTheSumsOfManyThreads) {
     constexpr int rounds = 20'000;
     SharedFields fields(std::vector<DataField>{{"N", "integer"}});

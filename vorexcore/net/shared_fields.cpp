@@ -8,6 +8,7 @@
 #include "vorexcore/value/convert.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
+#include "vorexcore/value/same.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -48,8 +49,7 @@ std::vector<std::pair<std::string, GameValue>> SharedFields::all() const {
     return all;
 }
 
-/// What the field holds from now on; unset for what can't be shared.
-static GameValue shared_form(const GameValue& value, FieldType type) {
+GameValue shared_form(const GameValue& value, FieldType type) {
     switch (value.kind()) {
         case Kind::ARRAY:
         case Kind::OBJECT:
@@ -76,11 +76,6 @@ static GameValue shared_form(const GameValue& value, FieldType type) {
     return GameValue::unset();
 }
 
-/// A text and the number that it says are equal, but not the same.
-static bool is_same(const GameValue& one, const GameValue& other) {
-    return one.kind() == other.kind() && (!one.is_set() || equals(one, other));
-}
-
 SharedFields::Set SharedFields::set(std::string_view name, const GameValue& value, const SharedWriter* writer) {
     const Field* field = find(name);
     if (!field) field = find(std::string(name) + '$');
@@ -97,7 +92,7 @@ SharedFields::Set SharedFields::set(std::string_view name, const GameValue& valu
             return Set::gave_way;
         }
         Held next{result == Overtaken::adds ? shared_form(added_anew(before.value, given, *read), field->type) : given};
-        const bool is_new = !is_same(before.value, next.value);
+        const bool is_new = !is_same_value(before.value, next.value);
         next.version = is_new ? next_version() : before.version;
         const std::uint64_t version = next.version;
         const GameValue stored = next.value;

@@ -15,6 +15,10 @@
 
 namespace vorex {
 
+/// What a field of this type makes of a value, with storage of its own. What can't be shared becomes unset, which is 0
+/// for programs and null for clients.
+GameValue shared_form(const GameValue& value, FieldType type);
+
 /// The declared fields, each at the zero of its type at first. What a field holds is never changed where it lies, so
 /// any number of threads can look at it; whoever gives it to a program copies it. Nothing long is done under the lock.
 class SharedFields {
@@ -40,7 +44,7 @@ public:
 
 private:
     struct Held {
-        GameValue value;  // unset for what can't be shared, which is 0 for programs and null for clients
+        GameValue value;  // a shared_form()
         std::uint64_t version = 0;
         std::shared_ptr<const std::string> written = {};  // as clients get it, once one did; none for numbers
     };

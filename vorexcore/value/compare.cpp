@@ -3,6 +3,7 @@
 
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
+#include "vorexcore/value/same.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/value/value.h"
 
@@ -15,6 +16,8 @@ namespace {
 /// themselves come to an end, too.
 class Equality {
 public:
+    explicit Equality(bool by_kind = false) : by_kind(by_kind) {}
+
     bool same(const GameValue& left, const GameValue& right) {
         if (!plainly_same(left, right)) return false;
         while (!waiting.empty()) {
@@ -30,6 +33,7 @@ public:
 private:
     /// Of two containers only the kind; they are looked at later.
     bool plainly_same(const GameValue& left, const GameValue& right) {
+        if (by_kind && left.kind() != right.kind()) return false;
         if (left.is_text() && right.is_text()) return left.text() == right.text();
         if (left.is_text() || right.is_text()) {
             const auto said = parse_float(left.is_text() ? left.text() : right.text());
@@ -70,6 +74,7 @@ private:
                });
     }
 
+    const bool by_kind;
     std::set<std::pair<const Counted*, const Counted*>> met;
     std::vector<std::pair<GameValue, GameValue>> waiting;
 };
@@ -77,6 +82,7 @@ private:
 }  // namespace
 
 bool equals_slowly(const GameValue& left, const GameValue& right) { return Equality().same(left, right); }
+bool is_same_value(const GameValue& one, const GameValue& other) { return Equality(/*by_kind=*/true).same(one, other); }
 
 std::partial_ordering compare_slowly(const GameValue& left, const GameValue& right) {
     if (left.is_text() && right.is_text()) return left.text() <=> right.text();
