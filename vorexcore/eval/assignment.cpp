@@ -201,6 +201,12 @@ bool adds_to_field(const Expr& place, const Expr& value) {
     return first != &value && shared_field(place) == &place && is_same_place(place, *first);
 }
 
+bool only_computes(const Builtin& builtin) {
+    constexpr std::string_view categories[] = {"Math", "AI", "Bitwise", "String", "Functions"};
+    return std::ranges::find(categories, builtin.category) != std::end(categories) && builtin.name != "POP" &&
+           builtin.name != "DEQUEUE";
+}
+
 /// Nobody notices if it is worked out twice.
 bool can_be_repeated(const Expr& e) {
     if (e.kind == ExprKind::AsyncCall || e.kind == ExprKind::Deref || e.kind == ExprKind::Fault) return false;
@@ -210,9 +216,7 @@ bool can_be_repeated(const Expr& e) {
         const Builtin* const builtin = e.symbol->builtin.load();
         if (is_function(*e.symbol) || (e.qualified && is_function(*e.qualified)) || e.symbol->name == "INKEY$")
             return false;
-        if (builtin && builtin->category != "Math" && builtin->category != "AI" && builtin->name != "LEN" &&
-            builtin->name != "UBOUND")
-            return false;
+        if (builtin && !only_computes(*builtin)) return false;
     }
     return std::ranges::all_of(e.items, can_be_repeated);
 }
@@ -228,6 +232,7 @@ void change_shared_field(const Stmt& s, ExecContext& c) {
                                  : can_be_repeated(place) && can_be_repeated(value) ? attempts.next()
                                                                                     : Overtaken::stands;
         if (store_changed(place, changed, result, c)) return;
+        c.shared_reads = {};  // what earlier statements have read there doesn't matter to this one
     }
 }
 
