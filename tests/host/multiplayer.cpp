@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
+#include "vorexcore/exec/shared_data.h"
 #include "vorexcore/net/game_events.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire_values.h"
@@ -122,6 +123,90 @@ TEST(Fields, areChangedInPart) {
     EXPECT_EQ(value(table.bob, "\"\" + HOST.board(0).at + HOST.board(0).n + HOST.board(1) + PLAYERS(1).score"),
               "STRING [1, 7]35[4]");
     EXPECT_EQ(table.host["LAST"] + table.host["FIRST"], "63");
+}
+
+/// HOST before, and what `Late(x)` does there on another thread before it gives x.
+constexpr const char* two_at_once = R"(
+HOST.n = 5
+HOST.s = "ab"
+HOST.l = [1, 2, 3]
+HOST.r = {hp: "7", at: [1, 2]}
+own = [1, 2]
+FUNCTION Others()
+  HOST.n = 15
+  HOST.s = "abX"
+  HOST.l(2) = 30
+  HOST.r.at(1) = 20
+  done = 1
+END FUNCTION
+FUNCTION Late(given)
+  done = 0
+  later = ASYNC Others()
+  WHILE done = 0
+  WEND
+  Late = given
+END FUNCTION
+done = 0
+)";
+
+TEST(Fields, holdTheSameInTheServerAndAlone) {
+    const std::vector<DataField> fields{{"N", "integer"}, {"S$", "string"}, {"L", "string"}, {"R", "string"}};
+    const struct {
+        std::string statement, field, holds;
+    } cases[] = {
+        {"HOST.n = 2.7", "n", "INTEGER 2"},
+        {"HOST.n = HOST.n + 1.5", "n", "INTEGER 6"},
+        {"HOST.s = 5", "s$", "STRING 5"},
+        {"HOST.l = own\nown(0) = 9", "l", "ARRAY [1, 2]"},
+        {"own = HOST.l\nown(0) = 9", "l", "ARRAY [1, 2, 3]"},
+        {"own = DEQUEUE(HOST.l)", "l", "ARRAY [2, 3]"},
+        {"HOST.r.hp = VAL(HOST.r.hp)", "r.hp", "INTEGER 7"},
+        {"HOST.r.at(0) = HOST.r.at(0) + 1", "r.at", "ARRAY [2, 2]"},
+        {"HOST.r.gold = HOST.r.gold + 1", "r.gold", "FLOAT 1"},
+
+        {"HOST.n = HOST.n + Late(1)", "n", "INTEGER 16"},
+        {"HOST.s$ = HOST.s$ + Late(\"c\")", "s$", "STRING abXc"},
+        {"HOST.n = Late(60)", "n", "INTEGER 60"},
+        {"HOST.n = Late(HOST.n + 1)", "n", "INTEGER 6"},
+        {"HOST.s = LEFT$(HOST.s$ + Late(\"c\"), 9)", "s$", "STRING abc"},
+        {"HOST.l(0) = Late(HOST.l(0) + 1)", "l", "ARRAY [2, 2, 30]"},
+        {"HOST.l(0) = HOST.l(0) + Late(1)", "l", "ARRAY [2, 2, 30]"},
+        {"HOST.r.at(0) = Late(HOST.r.at(0) + 1)", "r.at", "ARRAY [2, 20]"},
+        {"HOST.r.hp = Late(HOST.r.hp + 1)", "r.at", "ARRAY [1, 20]"},
+    };
+    for (const auto& [statement, field, holds] : cases) {
+        TestBasic host{TestBasic::on_server, {.host_data = fields}}, alone;
+        declare_solo_data(alone.program, {.host_data = fields});
+        for (TestBasic* const game : {&host, &alone}) {
+            EXPECT_EQ(game->run(two_at_once + statement), "");
+            EXPECT_EQ(value(*game, "HOST." + field), holds) << statement << (game == &alone ? ", alone" : "");
+        }
+    }
+}
+
+TEST(Fields, loseNothingThatSeveralThreadsChange) {
+    const std::vector<DataField> fields{{"COUNTS", "string"}, {"CHAT", "string"}, {"STOCK", "string"}};
+    TestBasic host{TestBasic::on_server, {.host_data = fields}}, alone;
+    for (TestBasic* const game : {&host, &alone}) {
+        EXPECT_EQ(game->run(R"(
+FUNCTION Kept(count)
+  Kept = MIN(count, 1000)
+END FUNCTION
+FUNCTION Run(number)
+  FOR i = 1 TO 200
+    HOST.counts(number) = Kept(HOST.counts(number) + 1)
+    HOST.chat = RIGHT$(HOST.chat + "x", 10000)
+    HOST.stock.apples = HOST.stock.apples + 1
+  NEXT
+END FUNCTION
+HOST.counts = [0, 0, 0]
+HOST.stock = {apples: 0}
+HOST.chat = ""
+all = RESOLVE(ASYNC Run(0), ASYNC Run(1), ASYNC Run(2)))"),
+                  "");
+        EXPECT_EQ(value(*game, R"("" + HOST.counts + LEN(HOST.chat) + " " + HOST.stock.apples)"),
+                  "STRING [200, 200, 200]600 600");
+    }
 }
 
 TEST(Events, passOnListsInAList) {

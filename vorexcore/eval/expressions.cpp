@@ -264,7 +264,11 @@ PassedValue indexed(const Expr& e, ExecContext& c) {
         return choose(from, eval_all(arguments, c), object, c);
     }
     if (object.qualified && is_callable(*object.qualified)) return call_symbol(*object.qualified, arguments, c);
-    GameValue from = shared_field(object) == &object ? object.eval(c) : dotted_variable(object);
+    if (shared_field(object) == &object) {
+        const GameValue from = look_at_shared_field(object, c);
+        return deep_copy(choose(from, eval_all(arguments, c), object, c));
+    }
+    GameValue from = dotted_variable(object);
     if (!from.is_set()) {
         const GameValue owner = object.items[0].eval(c);
         if (const Function* method = find_method(owner, object.symbol->name, c))

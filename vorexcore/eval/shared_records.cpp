@@ -98,6 +98,12 @@ public:
         return c.stopped() || assign_field(owner, field, changed.is_set() ? changed : GameValue(), result, c);
     }
 
+    /// Whatever others have written beside the part stays.
+    void replace(const std::function<void(const Expr&)>& put) {
+        Attempts attempts;
+        while (!store(put, attempts.next())) {}
+    }
+
 private:
     static Expr literal(GameValue value) {
         Expr made{.literal = std::move(value)};
@@ -127,6 +133,13 @@ PassedValue take_from_field(const Expr& e, ExecContext& c) {
 
 }  // namespace
 
+GameValue look_at_shared_field(const Expr& field, ExecContext& c) {
+    const Expr& owner = field.items[0];
+    if (slot_of(owner)) return field.eval(c);
+    const GameValue value = look_at_field(c, Owner(owner, c).record, 0, field.symbol->name);
+    return value.is_set() ? value : GameValue();
+}
+
 bool reads_shared_field(const Expr& expression, const Expr& field) {
     return (is_shared_field(expression) && expression.symbol == field.symbol) ||
            std::ranges::any_of(expression.items, [&](const Expr& part) { return reads_shared_field(part, field); });
@@ -151,9 +164,7 @@ const Expr* shared_field(const Expr& place) {
 bool store_in_shared_field(const Expr& place, ExecContext& c, const std::function<void(const Expr&)>& put) {
     const Expr* const field = shared_field(place);
     if (!field || field == &place) return false;
-    PartOfField part(place, *field, c);
-    Attempts attempts;
-    while (!part.store(put, attempts.next())) {}
+    PartOfField(place, *field, c).replace(put);
     return true;
 }
 
@@ -161,8 +172,10 @@ bool store_changed(const Expr& place, const GameValue& value, Overtaken result, 
     const Expr& field = *shared_field(place);
     if (&field == &place) return assign_field(Owner(field.items[0], c), field, value, result, c);
     PartOfField part(place, field, c);
+    const auto put = [&](const Expr& in_copy) { store(in_copy, value, c); };
+    if (result == Overtaken::stands) return part.replace(put), true;
     c.shared_reads.keeps_first = true;
-    const bool is_stored = part.store([&](const Expr& in_copy) { store(in_copy, value, c); }, result);
+    const bool is_stored = part.store(put, result);
     c.shared_reads.keeps_first = false;
     return is_stored;
 }

@@ -12,6 +12,8 @@ namespace vorex {
 
 /// The field of one of these that the place is, or is a part of; null for any other place.
 const Expr* shared_field(const Expr& place);
+/// What the field holds, where that can be without copying all of it: only to look at.
+GameValue look_at_shared_field(const Expr& field, ExecContext& context);
 /// Whether the expression reads that field in any record of the same kind.
 bool reads_shared_field(const Expr& expression, const Expr& field);
 /// `owner.field = value`. False: the owner is none of these, and nothing has happened.

@@ -20,7 +20,7 @@
 namespace vorex {
 
 Program::Program()
-    : host_data(make_object()),
+    : host_data(solo_host()),
       my_data(solo_player()),
       net_data(solo_status()),
       threads(std::make_unique<ThreadTable>()),

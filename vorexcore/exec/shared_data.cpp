@@ -1,6 +1,6 @@
 #include "vorexcore/exec/shared_data.h"
 
-#include "vorexcore/value/object.h"
+#include "vorexcore/value/letters.h"
 
 namespace vorex {
 
@@ -14,9 +14,12 @@ static GameValue zero_of(const DataField& field) {
     return 0;
 }
 
-static void add_missing(Object& object, std::span<const DataField> fields) {
-    for (const DataField& field : fields)
-        if (!object.get(field.name).is_set()) object.set(field.name, zero_of(field));
+static void declare(SoloRecord& record, std::span<const DataField> fields) {
+    const std::lock_guard hold(record.lock);
+    for (const DataField& field : fields) {
+        if (!record.get_any_case(field.name).is_set()) record.set(field.name, zero_of(field));
+        record.known[upper_case(field.name)].type = parse_field_type(field.type).value_or(FieldType::INTEGER);
+    }
 }
 
 GameValue initial_data(std::span<const DataField> fields) {
@@ -25,14 +28,16 @@ GameValue initial_data(std::span<const DataField> fields) {
     return data;
 }
 
+GameValue solo_host() { return GameValue::make<SoloRecord>(); }
+
 GameValue solo_player() {
-    return make_object({{"SLOT", solo_slot},
-                        {"NAME$", "Player"},
-                        {"ISHOST", 0},
-                        {"CONNECTED", 1},
-                        {"ROOM$", ""},
-                        {"ISSERVER", 0},
-                        {"ISCLIENT", 1}});
+    return GameValue::make<SoloRecord>(std::vector<Object::Field>{{"SLOT", solo_slot},
+                                                                  {"NAME$", "Player"},
+                                                                  {"ISHOST", 0},
+                                                                  {"CONNECTED", 1},
+                                                                  {"ROOM$", ""},
+                                                                  {"ISSERVER", 0},
+                                                                  {"ISCLIENT", 1}});
 }
 
 GameValue solo_status() {
@@ -40,8 +45,8 @@ GameValue solo_status() {
 }
 
 void declare_solo_data(Program& program, const ProjectSettings& settings) {
-    add_missing(program.host_data.as<Object>(), settings.host_data);
-    add_missing(program.my_data.as<Object>(), settings.player_data);
+    declare(program.host_data.as<SoloRecord>(), settings.host_data);
+    declare(program.my_data.as<SoloRecord>(), settings.player_data);
     Object& net = program.net_data.as<Object>();
     if (settings.max_players) net.set("MAXPLAYERS", *settings.max_players);
     if (settings.tick_rate) net.set("TICKRATE", *settings.tick_rate);

@@ -1,12 +1,12 @@
 #include "vorexcore/net/player_objects.h"
 
-#include <bit>
 #include <mutex>
 
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/net/net_state.h"
+#include "vorexcore/net/shared_fields.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 
@@ -104,15 +104,6 @@ static GameValue solo_record(const Program& program, SharedRecord record, std::i
     return record == SharedRecord::me || slot == solo_slot ? program.my_data : GameValue::unset();
 }
 
-/// What tells that a field has changed. It has no versions there, as the program can also change a list where it lies.
-static std::uint64_t mark_of(const GameValue& value) {
-    return value.is_number() ? std::bit_cast<std::uint64_t>(value.number()) : to_i64(value);
-}
-static const void* solo_field(Program& program, SharedRecord record, std::string_view field) {
-    const char* const name = program.intern(upper_case(field))->name.c_str();
-    return record == SharedRecord::host ? name : name + 1;  // of ME and PLAYERS(1): two places for one name
-}
-
 /// As the thread may rely on them: see find_player().
 static std::optional<PlayerRecord> player_in(ExecContext& context, SharedRecord record, std::int64_t slot) {
     const Program& program = context.program;
@@ -130,8 +121,11 @@ GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t 
     if (!program.net) {
         const GameValue own = solo_record(program, record, slot);
         if (!own.is_set()) return own;
-        GameValue value = own.as<Object>().get_any_case(field);
-        context.shared_reads.note(solo_field(context.program, record, field), mark_of(value), value);
+        SoloRecord& fields = own.as<SoloRecord>();
+        const std::lock_guard hold(fields.lock);
+        GameValue value = fields.get_any_case(field);
+        const SoloRecord::Field& known = fields.known[upper_case(field)];
+        context.shared_reads.note(&known, known.version, value);
         return value;
     }
     if (record == SharedRecord::host) return program.net->host_data().get(field, &context.shared_reads);
@@ -150,8 +144,7 @@ GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t 
 }
 
 GameValue read_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field) {
-    GameValue value = look_at_field(context, record, slot, field);
-    return context.program.net ? deep_copy(value) : value;
+    return deep_copy(look_at_field(context, record, slot, field));
 }
 
 std::size_t count_players(const Program& program) { return 1 + (program.net ? program.net->connected_count() : 0); }
@@ -172,19 +165,26 @@ static bool assign_solo_field(ExecContext& context, SharedRecord record, std::in
                               const GameValue& given, const std::function<Overtaken()>& when_overtaken) {
     const GameValue own = solo_record(context.program, record, slot);
     if (!own.is_set()) return context.report(Report::player_missing_single, {slot, solo_slot}), true;
-    Object& fields = own.as<Object>();
-    const void* const place = solo_field(context.program, record, field);
-    static std::mutex storing;
-    GameValue value = given, before;  // what was there dies after the lock is let go
-    const std::lock_guard hold(storing);
-    before = fields.get_any_case(field);
-    if (const SharedRead* read = context.shared_reads.find(place); read && read->version != mark_of(before)) {
-        const Overtaken result = when_overtaken();
-        if (result == Overtaken::adds) value = added_anew(before, given, *read);
-        if (result == Overtaken::gives_way) return context.shared_reads.forget(place), false;
+    SoloRecord& fields = own.as<SoloRecord>();
+    GameValue value;
+    const std::lock_guard hold(fields.lock);  // what was there dies after it is let go
+    std::string name(field);
+    SoloRecord::Field* known = &fields.known[upper_case(name)];
+    if (const auto text = fields.known.find(upper_case(name) + '$'); !known->type && text != fields.known.end()) {
+        if (text->second.type) name += '$', known = &text->second;
     }
-    context.shared_reads.note(place, mark_of(value), value);
-    fields.set_any_case(field, std::move(value));
+    const auto stored = [&](const GameValue& any) {
+        const GameValue form = known->type ? shared_form(any, *known->type) : deep_copy(any);
+        return form.is_set() ? form : GameValue();
+    };
+    value = stored(given);
+    if (const SharedRead* read = context.shared_reads.find(known); read && read->version != known->version) {
+        const Overtaken result = when_overtaken();
+        if (result == Overtaken::gives_way) return false;
+        if (result == Overtaken::adds) value = stored(added_anew(fields.get_any_case(name), value, *read));
+    }
+    context.shared_reads.note(known, ++known->version, value);
+    fields.exchange_any_case(name, value);
     return true;
 }
 
