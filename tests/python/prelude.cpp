@@ -61,6 +61,10 @@ TEST(PythonPrelude, readsAndWritesPlayersRecords) {
          "(['count', '1'], 1, None, True)"},
         {"vorex.players[2]", "KeyError: 2"},
         {"vorex.host['mode'] = [1, 2]\nvorex.host", "{'mode': [1, 2]}"},
+        {"vorex.host['roundTime'] = 5\nvorex.host['roundTime'] += 1\nvorex.host['roundTime'], 'roundTime' in "
+         "vorex.host, "
+         "'' in vorex.host, list(vorex.host)[-1]",
+         "(6, True, False, 'roundtime')"},
         {"vorex.host.__setitem__('mode', None)", "TypeError: a NoneType cannot be passed to Vorex"},
     };
     expect_cases(cases);

@@ -124,6 +124,7 @@
         return value === undefined ? undefined : { value, writable: true, enumerable: true, configurable: true };
       },
       set(_, key, value) {
+        if (value === null || value === undefined) throw new TypeError(`a ${value} cannot be passed to Vorex`);
         write(String(key), value);
         return true;
       },
@@ -135,10 +136,7 @@
 
   function playersRecord(name, slot) {
     const copy = () => host.read_record(name, slot);
-    const field = (key) => {
-      const now = copy();
-      return Object.hasOwn(now, key) ? now[key] : undefined;
-    };
+    const field = (key) => Object.values(host.read_record(name, slot, key))[0];  // however it is spelled
     return live(copy, field, (key, value) => host.write_record(name, key, value, slot),
                 host.read_field.bind(null, name, slot));
   }

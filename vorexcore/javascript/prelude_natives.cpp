@@ -90,11 +90,11 @@ bool read_field(JSContext* js, unsigned count, JS::Value* values) {
             NativeCall call(caller, given);
             const std::array arguments{call.value(0), call.value(1), call.value(3)};
             JS::RootedValue fields(js);
-            bool is_there = false;
             if (!to_javascript(caller.engine, script::invoke(caller, read_record, arguments), &fields)) return false;
             const JS::RootedObject found(js, &fields.toObject());
-            if (!JS_HasOwnPropertyById(js, found, key, &is_there)) return false;
-            if (is_there) object = found;
+            JS::Rooted<JS::IdVector> names(js, JS::IdVector(js));
+            if (!JS_Enumerate(js, found, &names)) return false;
+            if (!names.empty()) object = found, key = names[0];  // the only one, however it is spelled
         }
         return JS_GetPropertyById(js, object, key, given.rval());
     });

@@ -47,7 +47,9 @@ public:
 
 private:
     GameValue refuse(std::string text) { return intake.refuse(Refusal::type, std::move(text)); }
-    GameValue refuse_keys() { return refuse("a table passed to Vorex is a list or has string keys"); }
+    GameValue refuse_keys() {
+        return refuse("a table passed to Vorex is a list or has string keys, such as scores[tostring(slot)]");
+    }
 
     GameValue table(int index, Expected expected) {
         luaL_checkstack(state, room_for_a_level, nullptr);

@@ -300,13 +300,15 @@ class _Record(_LiveDict):
         return _read_record(self._kind, self._slot)
 
     def __getitem__(self, key):
-        return _read_record(self._kind, self._slot, str(key))[key]
+        for value in _read_record(self._kind, self._slot, str(key)).values():  # of the only one, however it is spelled
+            return value
+        raise KeyError(key)
 
     def __setitem__(self, key, value):
         _write_record(self._kind, str(key), value, self._slot)
 
     def __contains__(self, key):
-        return key in self.copy()
+        return bool(_read_record(self._kind, self._slot, str(key)))
 
     def values(self):
         return self.copy().values()

@@ -36,6 +36,12 @@ await checkAll([
    "[3,3,true,3]"],
   [() => [vorex.players.count, vorex.players[2], vorex.me.none, Object.keys(vorex.players).sort()], '[1,null,null,["1","count"]]'],
   [() => { vorex.host.mode = { level: [1, 2] }; return vorex.host; }, '{"mode":{"level":[1,2]}}'],
+  [() => {
+    vorex.host.roundTime = 5;
+    vorex.host.roundTime++;
+    return [vorex.host.roundTime, "roundTime" in vorex.host, "" in vorex.host, Object.keys(vorex.host).includes("roundtime")];
+  }, "[6,true,false,true]"],
+  [() => { vorex.me.score = null; }, "TypeError: a null cannot be passed to Vorex"],
   [() => { vorex.me.score = new Set(); }, "TypeError: a Set cannot be passed to Vorex"],
   [() => { vorex.players[1] = {}; }, /^TypeError/],
 

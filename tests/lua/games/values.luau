@@ -16,7 +16,7 @@ for wanted, value in {
   ["Vorex numbers must be finite, and this one is inf"] = math.huge,
   ["Vorex numbers must be finite, and this one is NaN"] = vector.create(0 / 0, 0),
   ["text for Vorex is UTF-8, and this is not"] = "\255",
-  ["a table passed to Vorex is a list or has string keys"] = { 1, a = 2 },
+  ["a table passed to Vorex is a list or has string keys, such as scores[tostring(slot)]"] = { [2] = 0 },
   ["a function cannot be passed to Vorex"] = { print },
   ["a thread cannot be passed to Vorex"] = coroutine.create(print),
   ["a buffer cannot be passed to Vorex"] = buffer.create(1),
@@ -26,6 +26,7 @@ for wanted, value in {
   is("false " .. wanted, pcall(vorex.clone, value))
 end
 fails("is a list or has string keys", vorex.clone, { 1, nil, 3 })
+fails("is a list or has string keys", vorex.clone, { 1, a = 2 })
 fails("is a list or has string keys", vorex.clone, { a = 1, [true] = 2 })
 is("nil", next(vorex.clone(setmetatable({}, { __index = error, __len = error, __iter = error }))))
 fails("a coordinate is a table of numbers, and this one holds a string", coord, 1, "2")

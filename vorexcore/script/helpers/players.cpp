@@ -36,7 +36,7 @@ Answer read_record(HelperCall& call) {
     const auto record = record_of(call);
     if (!record) return unknown_record(call.text("record"));
     const std::int64_t slot = record == SharedRecord::player ? to_i64(*call.optional("slot")) : 0;
-    if (const std::string key = call.text("key"); !key.empty()) return only_field(call, *record, slot, key);
+    if (const auto key = call.optional_text("key")) return only_field(call, *record, slot, *key);
     const GameValue value = record == SharedRecord::me     ? read_me(call.context)
                             : record == SharedRecord::host ? read_host(call.context)
                                                            : find_player(call.context, slot);
