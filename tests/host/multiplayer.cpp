@@ -160,6 +160,7 @@ TEST(Fields, holdTheSameInTheServerAndAlone) {
         {"HOST.l = own\nown(0) = 9", "l", "ARRAY [1, 2]"},
         {"own = HOST.l\nown(0) = 9", "l", "ARRAY [1, 2, 3]"},
         {"own = DEQUEUE(HOST.l)", "l", "ARRAY [2, 3]"},
+        {"HOST.l(DEQUEUE(HOST.l) - 1) = HOST.l(0) + 5", "l", "ARRAY [6, 3]"},
         {"HOST.r.hp = VAL(HOST.r.hp)", "r.hp", "INTEGER 7"},
         {"HOST.r.at(0) = HOST.r.at(0) + 1", "r.at", "ARRAY [2, 2]"},
         {"HOST.r.gold = HOST.r.gold + 1", "r.gold", "FLOAT 1"},

@@ -171,10 +171,14 @@ bool store_in_shared_field(const Expr& place, ExecContext& c, const std::functio
 bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& c) {
     const Expr& field = *shared_field(place);
     if (&field == &place) return assign_field(Owner(field.items[0], c), field, value, result, c);
+    c.shared_reads.keeps_first = result != Overtaken::stands;
     PartOfField part(place, field, c);
-    const auto put = [&](const Expr& in_copy) { store(in_copy, value, c); };
+    const bool is_element = place.kind == ExprKind::Index;
+    const auto indices = is_element ? eval_all(std::span(place.items).subspan(1), c) : std::vector<GameValue>();
+    const auto put = [&](const Expr& in_copy) {
+        is_element ? store_element(in_copy, indices, value, c) : store(in_copy, value, c);
+    };
     if (result == Overtaken::stands) return part.replace(put), true;
-    c.shared_reads.keeps_first = true;
     const bool is_stored = part.store(put, result);
     c.shared_reads.keeps_first = false;
     return is_stored;
