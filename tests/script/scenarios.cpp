@@ -28,6 +28,21 @@ const Scenario scenarios[] = {
      {{"JavaScript", "save(`${vorex.joyconnected()} ${vorex.joyconnected(0) === false ? 'no' : 'yes'}`);"},
       {"Luau", "save(`{vorex.joyconnected()} {vorex.joyconnected(0) == false and 'no' or 'yes'}`)"},
       {"Python", "save(f\"{vorex.joyconnected()} {'yes' if vorex.joyconnected(0) else 'no'}\")"}}},
+    {"a sum that waits goes on from what it has read",
+     "6",
+     {{"JavaScript", R"js(
+const later = (more) => new Promise((done) => setTimeout(() => { vorex.host.t = 100; done(more); }, 1));
+vorex.host.t = 1; vorex.host.t += await later(5); save(vorex.host.t);)js"},
+      {"Luau", R"lua(
+vorex.host.t = 1
+local sum = coroutine.create(function() vorex.host.t += coroutine.yield() end)
+coroutine.resume(sum) vorex.host.t = 100 coroutine.resume(sum, 5) save(vorex.host.t))lua"},
+      {"Python", R"py(
+vorex.host["t"] = 1
+def later(): vorex.host["t"] += yield
+sum = later(); next(sum); vorex.host["t"] = 100
+try: sum.send(5)
+except StopIteration: save(vorex.host["t"]))py"}}},
     {"a scene leaves the world as it was",
      "1",
      {{"JavaScript", R"js(

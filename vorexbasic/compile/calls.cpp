@@ -152,7 +152,10 @@ void Compiler::compile_call(const CallSite& call) {
     }
     emit_call(call);
     compile_expression(*changed);
+    const std::string& name = call.callee.function->name;
+    growing = name == "push" || name == "queue" ? changed : nullptr;
     compile_store(*changed, false);
+    growing = nullptr;
     pinned = std::move(outer);
 }
 

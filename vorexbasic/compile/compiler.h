@@ -222,6 +222,7 @@ private:
     std::size_t import_depth = 0;
     /// Parts of an assignment's target that are needed twice but worked out once, with the locals that keep them.
     std::map<const Basic2Expr*, std::optional<std::uint32_t>> pinned;
+    const Basic2Expr* growing = nullptr;  // the place that the running statement adds to
 };
 
 }  // namespace vorex::basic2

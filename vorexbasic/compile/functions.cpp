@@ -75,6 +75,7 @@ void Compiler::compile_function(const FunctionDeclaration& function, std::uint32
     if (type) local_slot("self");
     if (access == Access::set || access == Access::set_part) hidden_local(" value");
     if (access == Access::part || access == Access::set_part) hidden_local(" part");
+    if (access == Access::set_part) hidden_local(" adds");
     const auto captured = symbols.captures.find(function.name);
     compile_entry(function.parameters,
                   captured == symbols.captures.end() ? std::span<const std::string>() : captured->second, record);

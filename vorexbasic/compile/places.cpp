@@ -12,6 +12,23 @@ using Kind = Basic2Expr::Kind;
 
 bool is_part(const Basic2Expr& expression) { return expression.kind == Kind::member || expression.kind == Kind::call; }
 
+bool are_same(const Basic2Expr& one, const Basic2Expr& other) {
+    return one.kind == other.kind && one.text == other.text && one.integer == other.integer && one.real == other.real &&
+           !one.literal && !other.literal && one.unary == other.unary && one.binary == other.binary &&
+           one.spread == other.spread && std::ranges::equal(one.operands, other.operands, are_same);
+}
+
+/// `host.hits = host.hits + 1`: a sum or difference that begins with the place.
+bool adds_to(const Basic2Expr& place, const Chain& value) {
+    if (value.size() != 1 || value[0].kind != Basic2Stage::Kind::expression) return false;
+    const Basic2Expr* first = &value[0].arguments[0];
+    if (first->kind != Kind::binary) return false;
+    while (first->kind == Kind::binary &&
+           (first->binary == Basic2BinaryOp::Add || first->binary == Basic2BinaryOp::Subtract))
+        first = &first->operands[0];
+    return are_same(place, *first);
+}
+
 /// What names the function, if a target goes through one: `f` of `f(1)`.
 const Basic2Expr& named_by(const Basic2Expr& target) { return target.kind == Kind::call ? target.operands[0] : target; }
 
@@ -41,7 +58,9 @@ void Compiler::compile_assignment_statement(const Basic2Statement& statement) {
     if (!compile_compound_update(target, statement.value)) {
         compile_chain(statement.value);
         pin_repeated_parts(target);
+        growing = adds_to(target, statement.value) ? &target : nullptr;
         compile_store(target, false);
+        growing = nullptr;
         pinned.clear();
     }
     if (atomic) emit(Op::AtomicEnd, global_slot(*global));
@@ -183,9 +202,11 @@ void Compiler::compile_part_access(const FunctionDeclaration& record, const Basi
     const Basic2Expr& container = member.operands[0];
     const ArgumentList arguments =
         container.kind == Kind::call ? std::span(container.operands).subspan(1) : ArgumentList();
+    const bool sets = access == Access::set_part;
     emit_text(member.text);
+    if (sets) emit({.op = Op::Integer, .number = &member == growing});
     compile_all(arguments);
-    emit(Op::Call, accessor_of(record, access), arguments.size() + (access == Access::set_part ? 2 : 1));
+    emit(Op::Call, accessor_of(record, access), arguments.size() + (sets ? 3 : 1));
 }
 
 }  // namespace vorex::basic2

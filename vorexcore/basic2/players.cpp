@@ -67,7 +67,7 @@ Value basic2_set_record(HostCall& call, std::int64_t slot) {
         changes.emplace_back(text_of(entry->key), *std::move(value));
     }
     for (const auto& [key, value] : changes)
-        run_helper(call, "write_record", {call.row<NativeRow>().key, key, value, slot});
+        run_helper(call, "write_record", {call.row<NativeRow>().key, key, value, slot, false});
     return {};
 }
 
@@ -84,7 +84,8 @@ Value give_field(HostCall& call, std::int64_t slot) {
 Value set_field(HostCall& call, std::int64_t slot) {
     auto value = basic2_to_game_value(call[0]);
     if (!value) refuse_call(fmt::format("`{}` can't hold {}", text_of(call[1]), value_kind_phrase(call[0])));
-    run_helper(call, "write_record", {call.row<NativeRow>().key, text_of(call[1]), *std::move(value), slot});
+    run_helper(call, "write_record",
+               {call.row<NativeRow>().key, text_of(call[1]), *std::move(value), slot, call[2].is_true()});
     return {};
 }
 
@@ -119,7 +120,7 @@ Value get_players_field(HostCall& call) {
 }
 
 Value set_players_field(HostCall& call) {
-    const auto slot = basic2_slot_arg(call[2]);
+    const auto slot = basic2_slot_arg(call[3]);
     if (!slot) refuse_call("only a player's record can be changed: `players(n).field = value`");
     return set_field(call, *slot);
 }

@@ -198,8 +198,10 @@ void ExecContext::end_frame_if_due() {
 
 void ExecContext::take_breath() {
     const auto before = last_look;
+    SharedReads reads = std::exchange(shared_reads, {});
     yield(1);
     last_look = before;
+    shared_reads = std::move(reads);
 }
 
 void ExecContext::yield(std::uint64_t longest_ms) {

@@ -137,7 +137,8 @@ public:
     /// The game's own code has begun or has waited: only from now on does it rely on the players whom it sees.
     void look_anew() {
         last_look = std::chrono::steady_clock::now();
-        shared_reads.let_go();
+        // What a script goes on with after a wait, such as another coroutine, may have read the fields elsewhere.
+        if (locator || shared_reads.are_many()) shared_reads.let_go();
     }
     /// Asked where it meets one who has left since then: false once it has gone on with such players for a second, or a
     /// loop that never waits would never see anybody leave.

@@ -11,10 +11,17 @@ static GameValue amount_of(const GameValue& value) {
     return list ? list->size() : 0;
 }
 
+static std::string end_of(const GameValue& value) {
+    constexpr std::size_t enough = 8;
+    const std::size_t size = value.is_text() ? value.text().size() : 0;
+    return size ? value.text().substr(size > enough ? size - enough : 0) : "";
+}
+
 void SharedReads::note(const void* field, std::uint64_t version, const GameValue& value) {
     const auto [entry, is_new] = reads.try_emplace(field);
     SharedRead& read = entry->second;
-    if (is_new || (read.version != version && !keeps_first)) read = {version, value.kind(), amount_of(value)};
+    if (is_new || (read.version != version && !keeps_first))
+        read = {version, value.kind(), amount_of(value), end_of(value)};
 }
 
 GameValue added_anew(const GameValue& now, const GameValue& written, const SharedRead& read) {
@@ -22,7 +29,8 @@ GameValue added_anew(const GameValue& now, const GameValue& written, const Share
     GameValue sum = GameValue::unset();
     if (now.is_number() && written.is_number() && read.amount.is_number() && read.kind <= Kind::FLOAT) {
         sum = add(now, subtract(written, read.amount));
-    } else if (now.is_text() && written.is_text() && read.kind == Kind::STRING && written.text().size() >= before) {
+    } else if (now.is_text() && written.is_text() && read.kind == Kind::STRING && written.text().size() >= before &&
+               std::string_view(written.text()).substr(0, before).ends_with(read.end)) {
         sum = add(now, written.text().substr(before));
     } else if (const Array* const list = now.get_if<Array>(), * const longer = written.get_if<Array>();
                list && longer && read.kind == Kind::ARRAY && list->rank() == 1 && longer->size() >= before) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <string>
 #include <unordered_map>
 
 #include "vorexcore/value/value.h"
@@ -13,7 +14,7 @@ namespace vorex {
 enum class Overtaken : std::uint8_t {
     stands,     // it replaces theirs
     adds,       // what it has added to the old one is added to theirs
-    gives_way,  // it isn't stored: whoever wrote it works it out again
+    gives_way,  // it isn't stored: whoever wrote it decides, or works it out again
 };
 
 /// How a field was when it was read.
@@ -21,6 +22,7 @@ struct SharedRead {
     std::uint64_t version = 0;  // no other value of any field has the same
     Kind kind = Kind::INTEGER;
     GameValue amount = {};  // the number; of a text or list, how long it was
+    std::string end = {};   // a text's last bytes, which a longer one still has there
 };
 
 /// What one run of game code has last read of each shared field. What it writes itself counts as read, too.
@@ -32,12 +34,9 @@ public:
         const auto found = reads.find(field);
         return found == reads.end() ? nullptr : &found->second;
     }
-    void forget(const void* field) { reads.erase(field); }
-    /// At a wait: whoever walks through all players for days must not remember them all.
-    void let_go() {
-        constexpr std::size_t many = 1000;
-        if (reads.size() > many) reads.clear();
-    }
+    void let_go() { reads.clear(); }
+    /// Whoever walks through all players for days must not remember them all.
+    bool are_many() const { return reads.size() > 1000; }
 
     /// A statement that has worked something out from a field reads it again, to put that into a part of it. What
     /// counts is how the field was at first.

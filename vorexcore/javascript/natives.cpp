@@ -73,7 +73,8 @@ bool take_object(Engine& engine, const char* name, JS::PersistentRootedObject& i
 bool install_module(Engine& engine) {
     JSContext* const js = engine.js;
     const JS::RootedObject module(js, JS_NewPlainObject(js)), host(js, JS_NewPlainObject(js));
-    if (!module || !host || !JS_DefineFunctions(js, host, prelude_natives)) return false;
+    if (!module || !host || !JS_DefineFunctions(js, host, prelude_natives) || !JS_InitReflectParse(js, engine.global))
+        return false;
     for (const Entry& entry : script::module_entries())
         if (!define(js, entry.is_private ? host : module, entry)) return false;
 

@@ -112,6 +112,60 @@
 
   // ---- players ----
 
+  const { parse } = Reflect;  // the engine's own parser, which games don't see
+  delete Reflect.parse;
+
+  const numbered = ({ line, column }) => line * 2 ** 32 + column;  // in the order of the text
+  const shape = (node) => JSON.stringify(node, (key, value) =>
+    key === "loc" ? undefined : typeof value === "bigint" ? `${value}n` : value);
+
+  /** Whether a value is what the place holds and something more: `place + 1 - 2`, `[...place, 3]`, `place.concat(list)`.
+      While it waits for something, others may read the place for the same program. */
+  function isSum(value, place) {
+    let first = value;
+    while (first.type === "BinaryExpression" && "+-".includes(first.operator)) first = first.left;
+    if (first.callee?.property?.name === "concat") first = first.callee.object;
+    if (first.elements?.[0]?.type === "SpreadExpression") first = first.elements[0].expression;
+    return first !== value && shape(first) === shape(place) && !waits(value);
+  }
+  const waits = (value) => /"operator":"await"|"type":"YieldExpression"/.test(shape(value));
+
+  /** All that write to a member of something: from where to where the engine may say that it is, the member's name if the
+      code tells it, and whether that is added to. */
+  function writesIn(code) {
+    const writes = [], rest = [[parse(code, { target: "module" }), null]];
+    function note({ type, computed, property }, adds, { start, end }) {
+      if (type !== "MemberExpression") return;
+      writes.push({ begin: numbered(start), end: numbered(end), field: computed ? property.value : property.name, adds });
+    }
+    while (rest.length) {
+      let [node, unit] = rest.pop();
+      const { type, loc, operator, left, right } = node;
+      if (!unit || type === "VariableDeclaration" || type?.endsWith("Statement")) unit = loc;
+      if (type === "UpdateExpression") note(node.argument, true, unit);
+      if (type === "AssignmentExpression")
+        note(left, operator === "=" ? isSum(right, left) : (operator === "+=" || operator === "-=") && !waits(right), unit);
+      for (const key in node)
+        if (typeof node[key] === "object" && node[key] && key !== "loc")
+          rest.push([node[key], type === "SequenceExpression" ? null : unit]);
+    }
+    return writes;
+  }
+
+  const writesOf = new Map();  // by file
+
+  /** Whether the running statement adds to the field that it writes. The engine knows where that begins, or a part of
+      `a, b`, or the last call inside it. */
+  function isAdding(field) {
+    const [file, line, column] = host.running_place();
+    if (!writesOf.has(file)) writesOf.set(file, writesIn(host.code_of(file)));
+    const at = numbered({ line, column: column - 1 });
+    const there = writesOf.get(file).filter((write) =>
+      write.begin <= at && at < write.end && (write.field === field || write.field === undefined));
+    const innermost = Math.max(...there.map((write) => write.begin));
+    return there.length > 0 && there.every((write) => write.adds || write.begin < innermost);
+  }
+
   /** Looks like the record that `copy` gives, anew each time. */
   function live(copy, field, write, get) {
     const own = (key) => typeof key === "string" ? field(key) : undefined;
@@ -137,8 +191,10 @@
   function playersRecord(name, slot) {
     const copy = () => host.read_record(name, slot);
     const field = (key) => Object.values(host.read_record(name, slot, key))[0];  // however it is spelled
-    return live(copy, field, (key, value) => host.write_record(name, key, value, slot),
-                host.read_field.bind(null, name, slot));
+    const write = (key, value) => {
+      if (host.write_record(name, key, value, slot)) host.write_record(name, key, value, slot, isAdding(key));
+    };
+    return live(copy, field, write, host.read_field.bind(null, name, slot));
   }
 
   function player(key) {

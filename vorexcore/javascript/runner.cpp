@@ -43,6 +43,7 @@ void fire(JavaScriptCaller& caller, const Agenda::Item& item) {
     JS::RootedValue ignored(engine.js);
     arguments[0].setNumber(static_cast<double>(item.number));
     caller.context.reset_budget();
+    caller.context.look_anew();
     if (!to_javascript(engine, item.outcome, arguments[1]) || !engine.call_prelude("fire", arguments, &ignored))
         report_exception(caller);
 }

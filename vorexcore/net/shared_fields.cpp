@@ -87,10 +87,7 @@ SharedFields::Set SharedFields::set(std::string_view name, const GameValue& valu
         const Held before = look_at(*field);
         const SharedRead* const read = writer ? writer->reads.find(field) : nullptr;
         if (!result && read && read->version != before.version) result = writer->when_overtaken();
-        if (result == Overtaken::gives_way) {
-            writer->reads.forget(field);
-            return Set::gave_way;
-        }
+        if (result == Overtaken::gives_way) return Set::gave_way;
         Held next{result == Overtaken::adds ? shared_form(added_anew(before.value, given, *read), field->type) : given};
         const bool is_new = !is_same_value(before.value, next.value);
         next.version = is_new ? next_version() : before.version;

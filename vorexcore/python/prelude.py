@@ -267,6 +267,46 @@ class Grid:
 
 # ---- players ----
 
+_sums = {}  # whether the statement that writes at a file's line and column is one
+
+
+def _is_adding():
+    """Whether the running statement adds to the field that it writes."""
+    place = tuple(_running_place())
+    if place not in _sums:
+        file, line, column = place
+        lines = _code_of(file).encode().split(b"\n")[line - 1:line + 49]  # few statements are longer
+        lines[:1] = [first[column - 1:] for first in lines[:1]]
+        _sums[place] = _begin_with_sum(lines)
+    return _sums[place]
+
+
+def _begin_with_sum(lines):
+    """Whether their first statement says place += more, place = place + more, or place = [*place, more]."""
+    for end in range(1, len(lines) + 1):
+        try:
+            statement = _builtins.compile(b"\n".join(lines[:end]), "", "exec", 0x400).body[0]  # no code, but its tree
+        except SyntaxError:  # it goes on
+            continue
+        if any(b"yield" in line or b"await" in line for line in lines[:end]):  # others may read the place meanwhile
+            return False
+        return _is_sum(statement, lambda part: lines[part.lineno - 1][part.col_offset:part.end_col_offset])
+    return False
+
+
+def _is_sum(statement, text_of):
+    kind = lambda part: type(part).__name__
+    is_step = lambda part: kind(getattr(part, "op", None)) in ("Add", "Sub")
+    if kind(statement) != "Assign":
+        return kind(statement) == "AugAssign" and is_step(statement)
+    first = statement.value
+    while kind(first) == "BinOp" and is_step(first):
+        first = first.left
+    if kind(first) == "List" and first.elts and kind(first.elts[0]) == "Starred":
+        first = first.elts[0].value
+    return first is not statement.value and text_of(first) == text_of(statement.targets[0])
+
+
 class _LiveDict:
     """Reads like the dict that `copy` gives, anew each time."""
     __slots__ = ()
@@ -305,7 +345,8 @@ class _Record(_LiveDict):
         raise KeyError(key)
 
     def __setitem__(self, key, value):
-        _write_record(self._kind, str(key), value, self._slot)
+        if _write_record(self._kind, str(key), value, self._slot):
+            _write_record(self._kind, str(key), value, self._slot, _is_adding())
 
     def __contains__(self, key):
         return bool(_read_record(self._kind, self._slot, str(key)))

@@ -9,7 +9,6 @@
 
 #include "vorexcore/exec/callable.h"
 #include "vorexcore/exec/context.h"
-#include "vorexcore/exec/shared_reads.h"
 #include "vorexcore/script/session.h"
 
 namespace vorex::debug {
@@ -42,12 +41,6 @@ public:
 
     /// Reports an error of the language itself, which ends the program.
     void report(const SourcePosition& at, std::string_view message, std::optional<std::string_view> hint = {});
-
-    /// What becomes of the value that the running line has worked out for a field of a record that programs share, if
-    /// others have written there meanwhile.
-    Overtaken when_overtaken(std::string_view field) const {
-        return session.adds_to(position(), field) ? Overtaken::adds : Overtaken::stands;
-    }
 
     // ---- blocks: a frame, a scene, a memory buffer, WITH, a guarded call ----
 

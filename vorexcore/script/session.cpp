@@ -16,13 +16,6 @@ Session::Session(Program& program, const Dialect& dialect, FindText find_text)
 
 Session::~Session() = default;
 
-bool Session::adds_to(const SourcePosition& place, std::string_view field) {
-    const std::lock_guard hold(lock);
-    const auto [known, is_new] = adding.try_emplace({place.file, place.line, std::string(field)});
-    if (is_new) known->second = adds_to_field(find_text, place, field);
-    return known->second;
-}
-
 // ---- functions ----
 
 const std::string* Session::name_of(Identity function) const {

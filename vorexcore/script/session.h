@@ -2,18 +2,17 @@
 #pragma once
 #include <bitset>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <utility>
 
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/program.h"
-#include "vorexcore/script/adding.h"
 
 namespace vorex {
 class Snippets;
@@ -31,14 +30,14 @@ struct Dialect {
     std::string_view no_promise;  // the refusal of a promise of Vorex BASIC
 };
 
+/// The text of a file of the game's code, by the name that positions have; null if there is none.
+using FindText = std::function<const std::string*(const std::string& file)>;
+
 /// Made before the program has a second thread, and kept until it has ended. Any thread may use it.
 class Session {
 public:
     Session(Program& program, const Dialect& dialect, FindText find_text);
     ~Session();
-
-    /// Whether the line adds to a field of a shared record that it writes, see adding.h.
-    bool adds_to(const SourcePosition& place, std::string_view field);
 
     // ---- functions ----
 
@@ -76,11 +75,10 @@ public:
     Program& program;
     const Dialect& dialect;
     const std::unique_ptr<Snippets> snippets;  // of Vorex BASIC
+    const FindText find_text;
 
 private:
-    const FindText find_text;
     mutable std::mutex lock;
-    std::map<std::tuple<const std::string*, std::uint32_t, std::string>, bool> adding;
     std::map<Identity, std::string> functions;
     std::map<std::string, std::string> events;
     std::map<std::string, unsigned> offers_at;

@@ -32,6 +32,8 @@ std::vector<std::string> required_names(std::string_view source);
 inline constexpr std::string_view helper_names =
     "_LUAU_concat,_LUAU_join,_LUAU_divide,_LUAU_iterate,_LUAU_method,_LUAU_results,_LUAU_line";
 inline constexpr std::string_view file_parameter = "_LUAU_file";
+/// The newest local while a field gets a sum or a longer text that begins with what it held: `host.hits += 1`.
+inline constexpr std::string_view adding_local = "_LUAU_adding";
 
 /// A variable's name as the author wrote it; empty for one that is only the translation's or Lua's own.
 std::string_view written_name(std::string_view name_in_lua);

@@ -1,6 +1,7 @@
 // `vorex.me`, `vorex.host` and `vorex.players`. A record only knows whose it is, and is read anew each time.
 #include <array>
 
+#include "vorexcore/lua/luau/translate.h"
 #include "vorexcore/lua/objects/objects.h"
 #include "vorexcore/script/output.h"
 
@@ -34,12 +35,26 @@ int read_field(lua_State* state, LuaCaller& caller) {
     return 0;
 }
 
+/// The front end has put a local around such a statement.
+bool is_adding(lua_State* state) {
+    lua_Debug writer;
+    std::string_view newest;
+    if (!lua_getstack(state, 1, &writer)) return false;
+    for (int number = 1; const char* const name = lua_getlocal(state, &writer, number); ++number) {
+        lua_pop(state, 1);
+        if (*name != '(') newest = name;  // "(*temporary)"
+    }
+    return newest == adding_local;
+}
+
 int write_field(lua_State* state, LuaCaller& caller) {
     const Record& record = check<Record>(state, 1);
     if (lua_isnil(state, 3)) raise(state, "a nil cannot be passed to Vorex");
     make_shown(state, 2);
     const GameValue key = check_value(state, 2, caller), value = check_value(state, 3, caller);
-    call_entry(state, caller, "write_record", std::array<GameValue, 4>{record.of, key, value, record.slot});
+    if (truthy(call_entry(state, caller, "write_record", std::array<GameValue, 4>{record.of, key, value, record.slot})))
+        call_entry(state, caller, "write_record",
+                   std::array<GameValue, 5>{record.of, key, value, record.slot, is_adding(state)});
     return 0;
 }
 

@@ -60,6 +60,8 @@ std::string declared_name(const Program& program, SharedRecord record, const std
     return found == names.end() ? key : *found;
 }
 
+/// Whether the value is still to be stored: others have written there since the program has read the field, and only
+/// its language can tell whether the statement adds to it.
 Answer write_record(HelperCall& call) {
     constexpr std::int64_t last_slot = 255;
     const auto record = record_of(call);
@@ -67,9 +69,19 @@ Answer write_record(HelperCall& call) {
     const std::int64_t slot = record == SharedRecord::player ? to_i64(*call.optional("slot")) : 0;
     if (slot < 0 || slot > last_slot) return Refusal{Refusal::index, fmt::format("there is no player {}", slot)};
     const std::string field = declared_name(call.program, *record, call.text("key"));
-    assign_net_field(call.context, *record, slot, field, call["value"],
-                     [&] { return call.caller.when_overtaken(call.text("key")); });
-    return {};
+    const auto adds = call.optional("adds");
+    const Overtaken result = !adds ? Overtaken::gives_way : truthy(*adds) ? Overtaken::adds : Overtaken::stands;
+    return !assign_net_field(call.context, *record, slot, field, call["value"], [result] { return result; });
+}
+
+Answer running_place(HelperCall& call) {
+    const SourcePosition at = call.caller.locate();
+    return make_list({at.file ? *at.file : "", at.line, at.column});
+}
+
+Answer code_of(HelperCall& call) {
+    const std::string* const text = call.session.find_text(call.text("file"));
+    return text ? *text : "";
 }
 
 Answer purchases(HelperCall& call) {
@@ -90,7 +102,13 @@ constexpr ops::OpParam record{"record", Text, "\"me\", \"host\", \"player\" with
 constexpr ops::OpParam slot{"slot", Number, "The player's."};
 constexpr ops::OpParam read_takes[] = {record, slot, {"key", Text, "The only field that is looked at."}};
 constexpr ops::OpParam write_takes[] = {
-    record, {"key", Text, "The field.", required}, {"value", Value, "What it is to hold.", required}, slot};
+    record,
+    {"key", Text, "The field.", required},
+    {"value", Value, "What it is to hold.", required},
+    slot,
+    {"adds", Number, "Whether that is the old value and something more. Without it nothing is stored if it matters."}};
+
+constexpr ops::OpParam code_takes[] = {{"file", Text, "As `running_place` names it.", required}};
 
 constexpr Helper rows[] = {
     {.signature = takes("read_record", read_takes, "A copy of the record as it is now."),
@@ -98,6 +116,12 @@ constexpr Helper rows[] = {
      .is_private = true},
     {.signature = takes("write_record", write_takes, "Change one field, if this program may."),
      .run = write_record,
+     .is_private = true},
+    {.signature = takes("running_place", {}, "The file, line and column of the code that calls."),
+     .run = running_place,
+     .is_private = true},
+    {.signature = takes("code_of", code_takes, "The text of a file of the game's code; empty for anything else."),
+     .run = code_of,
      .is_private = true},
     {.signature = takes("count_players", {}, "What `players.count` is."), .run = count, .is_private = true},
     {takes("purchases", {}, "The store's products, each with its id, name, description, price and purchased."),

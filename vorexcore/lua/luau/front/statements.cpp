@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "vorexcore/lua/luau/front/translator.h"
@@ -220,6 +221,7 @@ void Translator::assignment_or_call() {
             throw Slip{target.first->line, "Only a variable or a field can be assigned"};
         if (target.kind == Path::variable) check_assignable(*target.first);
     };
+    const std::size_t first_token = at;
     const Path first = path();
     if (!is("=") && !is(",") && !is_compound_assignment(peek())) {
         if (first.kind == Path::call) return;
@@ -227,9 +229,51 @@ void Translator::assignment_or_call() {
     }
     check(first);
     if (is_compound_assignment(peek())) return compound_assignment(first);
+    const bool is_only = !is(",");
     while (pass(",")) check(path());
     write(expect("="));
+    const std::size_t value = at;
     expressions();
+    if (is_only && first.kind != Path::variable && is_sum_of(first_token, value)) mark_adding(first.begin);
+}
+
+/// How many brackets a token opens, or closes if negative.
+static int opens(const Token& token) {
+    const auto is_one_of = [&](auto&... marks) { return ((token.written == marks) || ...); };
+    return is_one_of("(", "[", "{") - is_one_of(")", "]", "}");
+}
+
+static bool stands_in_brackets(std::span<const Token> code) {
+    if (code.empty() || code.front().written != "(") return false;
+    int depth = 0;
+    const auto closing = std::ranges::find_if(code, [&](const Token& token) { return (depth += opens(token)) == 0; });
+    return closing == code.end() - 1;
+}
+
+/// Whether the tokens from `sum` to here say `place + ...`, `place - ...` or `place .. ...`, and nothing looser.
+bool Translator::is_sum_of(std::size_t place, std::size_t sum) const {
+    const std::span<const Token> all = tokens, target = all.subspan(place, sum - 1 - place);
+    std::span<const Token> value = all.subspan(sum, at - sum);
+    while (stands_in_brackets(value)) value = value.subspan(1, value.size() - 2);
+    if (value.size() <= target.size() ||
+        !std::ranges::equal(target, value.first(target.size()), {}, &Token::written, &Token::written))
+        return false;
+
+    const std::string_view sign = value[target.size()].written;
+    if (sign != "+" && sign != "-" && sign != "..") return false;
+    constexpr std::string_view looser[] = {",", "or", "and", "<", ">", "<=", ">=", "==", "~="};
+    int depth = 0;
+    return std::ranges::none_of(value.subspan(target.size()), [&](const Token& token) {
+        depth += opens(token);
+        return depth == 0 && (std::ranges::find(looser, token.written) != std::end(looser) ||
+                              (token.written == ".." && sign != ".."));
+    });
+}
+
+/// Around the statement that begins there and ends here, see `adding_local`.
+void Translator::mark_adding(Place begin) {
+    put_before(begin, fmt::format("do local {};", adding_local));
+    write("end");
 }
 
 /// One that none of the tokens from there to here is, so that it hides nothing from them.
@@ -256,6 +300,7 @@ void Translator::compound_assignment(const Path& target) {
     // sense.
     const bool has_plain_object = target.last_step <= target.begin + 1 && !pieces[target.begin].wrappings;
     const bool has_plain_key = target.kind != Path::index || end == target.last_step + 3;
+    const bool adds = target.kind != Path::variable && (mark == "+" || mark == "-" || mark == "..");
     std::string place, again;
     if (has_plain_object && has_plain_key) {
         place = joined(target.begin, end);
@@ -270,11 +315,13 @@ void Translator::compound_assignment(const Path& target) {
             pieces[target.last_step].text = ",";
             pieces[end - 1].text = "";
         }
+        if (adds) names += fmt::format(",{}", adding_local);
         put_before(target.begin, fmt::format("do local {}=", names));
         again = ';' + place;
         write("end");
     }
     pieces[operation].text = fmt::format("{}={}({}{}(", again, helper, place, helper.empty() ? mark : ",");
+    if (adds && again.empty()) mark_adding(target.begin);
 }
 
 }  // namespace vorex::lua

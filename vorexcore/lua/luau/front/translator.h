@@ -137,6 +137,8 @@ private:
     void jump_statement();
     void assignment_or_call();
     void compound_assignment(const Path& target);
+    bool is_sum_of(std::size_t place, std::size_t sum) const;
+    void mark_adding(Place begin);
     std::string unused_name(std::string_view wish, std::size_t first_token, std::string_view other) const;
     /// Names with their types, written but not yet declared.
     std::vector<std::string_view> bindings();

@@ -1,6 +1,7 @@
 // `coroutine`. One that another thread of the program is running is "normal" here, and is never touched.
 #include <lualib.h>
 
+#include "vorexcore/lua/engine.h"
 #include "vorexcore/lua/luau/library/parts.h"
 
 namespace vorex::lua {
@@ -50,6 +51,7 @@ bool run(lua_State* state) {
     const int count = lua_gettop(state) - 1;
     if (!lua_checkstack(routine, count)) luaL_error(state, "too many arguments to resume");
     lua_xmove(state, routine, count);
+    if (LuaCaller* const caller = LuaCaller::current()) caller->context.shared_reads.let_go();  // it has read its own
     if (const int outcome = lua_resume(routine, state, count); outcome != LUA_OK && outcome != LUA_YIELD) {
         push_error_of(state, routine);
         return false;
