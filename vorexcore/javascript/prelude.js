@@ -118,6 +118,7 @@
   const numbered = ({ line, column }) => line * 2 ** 32 + column;  // in the order of the text
   const shape = (node) => JSON.stringify(node, (key, value) =>
     key === "loc" ? undefined : typeof value === "bigint" ? `${value}n` : value);
+  const waits = (value) => /"operator":"await"|"type":"YieldExpression"/.test(shape(value));
 
   /** Whether a value is what the place holds and something more: `place + 1 - 2`, `[...place, 3]`, `place.concat(list)`.
       While it waits for something, others may read the place for the same program. */
@@ -128,12 +129,16 @@
     if (first.elements?.[0]?.type === "SpreadExpression") first = first.elements[0].expression;
     return first !== value && shape(first) === shape(place) && !waits(value);
   }
-  const waits = (value) => /"operator":"await"|"type":"YieldExpression"/.test(shape(value));
 
   /** All that write to a member of something: from where to where the engine may say that it is, the member's name if the
-      code tells it, and whether that is added to. */
+      code tells it, and whether that is added to. Lines count from 2. */
   function writesIn(code) {
-    const writes = [], rest = [[parse(code, { target: "module" }), null]];
+    const writes = [], rest = [];
+    try {
+      rest.push([parse(`({ async *piece() { for (;;) {\n${code}\n}}})`), null]);
+    } catch {
+      rest.push([parse(`\n${code}`, { target: "module" }), null]);
+    }
     function note({ type, computed, property }, adds, { start, end }) {
       if (type !== "MemberExpression") return;
       writes.push({ begin: numbered(start), end: numbered(end), field: computed ? property.value : property.name, adds });
@@ -152,18 +157,30 @@
     return writes;
   }
 
-  const writesOf = new Map();  // by file
+  /** The engine knows where the running statement begins, or a part of `a, b`, or the last call inside it. */
+  function findSum(field) {
+    for (let depth = 0; ; depth++) {
+      const [code, line, column] = host.code_around(depth);
+      if (code === undefined) return false;
+      let writes = [];
+      try {
+        writes = writesIn(code);
+      } catch {}  // an object's fields, or the cases of a switch
+      const at = numbered({ line: line + 1, column });
+      writes = writes.filter((write) =>
+        write.begin <= at && at < write.end && (write.field === field || write.field === undefined));
+      const innermost = Math.max(...writes.map((write) => write.begin));
+      if (writes.length) return writes.every((write) => write.adds || write.begin < innermost);
+    }
+  }
 
-  /** Whether the running statement adds to the field that it writes. The engine knows where that begins, or a part of
-      `a, b`, or the last call inside it. */
+  const sums = new Map();
+
+  /** Whether the running statement adds to the field that it writes. */
   function isAdding(field) {
-    const [file, line, column] = host.running_place();
-    if (!writesOf.has(file)) writesOf.set(file, writesIn(host.code_of(file)));
-    const at = numbered({ line, column: column - 1 });
-    const there = writesOf.get(file).filter((write) =>
-      write.begin <= at && at < write.end && (write.field === field || write.field === undefined));
-    const innermost = Math.max(...there.map((write) => write.begin));
-    return there.length > 0 && there.every((write) => write.adds || write.begin < innermost);
+    const place = [...host.running_place(), field].join(" ");
+    if (!sums.has(place)) sums.set(place, findSum(field));
+    return sums.get(place);
   }
 
   /** Looks like the record that `copy` gives, anew each time. */

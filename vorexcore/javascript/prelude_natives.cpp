@@ -7,6 +7,7 @@
 
 #include "vorexcore/builtins/fetch.h"
 #include "vorexcore/exec/threads.h"
+#include "vorexcore/javascript/braces.h"
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/javascript/kept.h"
 #include "vorexcore/javascript/natives.h"
@@ -100,6 +101,16 @@ bool read_field(JSContext* js, unsigned count, JS::Value* values) {
     });
 }
 
+/// The code around the running place, see piece_around(), and the line and column of that in it.
+Answer code_around(NativeCall& call) {
+    const SourcePosition at = call.caller.locate();
+    const std::string* const text = at.file ? call.caller.session.find_text(*at.file) : nullptr;
+    const auto piece = text && at.column > 0
+                           ? piece_around(*text, at.line, at.column - 1, static_cast<unsigned>(call.number(0)))
+                           : std::nullopt;
+    return piece ? make_list({GameValue(piece->code), piece->line, piece->column}) : make_list({});
+}
+
 // ---- grids and shapes ----
 
 Answer grid_size(NativeCall& call) {
@@ -173,13 +184,21 @@ Answer start_fetch(NativeCall& call) {
 }  // namespace
 
 const JSFunctionSpec prelude_natives[] = {
-    JS_FN("close_block", native<close_block>, 1, 0), JS_FN("checked", native<checked>, 1, 0),
-    JS_FN("read_field", read_field, 4, 0),           JS_FN("grid_size", native<grid_size>, 1, 0),
-    JS_FN("grid_row", native<grid_row>, 2, 0),       JS_FN("grid_get", native<grid_get>, 3, 0),
-    JS_FN("grid_set", native<grid_set>, 4, 0),       JS_FN("shape_points", native<shape_points>, 1, 0),
-    JS_FN("shape_text", native<shape_text>, 1, 0),   JS_FN("shape_assign", native<shape_assign>, 2, 0),
-    JS_FN("schedule", native<schedule>, 2, 0),       JS_FN("cancel", native<cancel>, 1, 0),
-    JS_FN("start_fetch", native<start_fetch>, 5, 0), JS_FS_END,
+    JS_FN("close_block", native<close_block>, 1, 0),
+    JS_FN("checked", native<checked>, 1, 0),
+    JS_FN("read_field", read_field, 4, 0),
+    JS_FN("code_around", native<code_around>, 1, 0),
+    JS_FN("grid_size", native<grid_size>, 1, 0),
+    JS_FN("grid_row", native<grid_row>, 2, 0),
+    JS_FN("grid_get", native<grid_get>, 3, 0),
+    JS_FN("grid_set", native<grid_set>, 4, 0),
+    JS_FN("shape_points", native<shape_points>, 1, 0),
+    JS_FN("shape_text", native<shape_text>, 1, 0),
+    JS_FN("shape_assign", native<shape_assign>, 2, 0),
+    JS_FN("schedule", native<schedule>, 2, 0),
+    JS_FN("cancel", native<cancel>, 1, 0),
+    JS_FN("start_fetch", native<start_fetch>, 5, 0),
+    JS_FS_END,
 };
 
 }  // namespace vorex::javascript
