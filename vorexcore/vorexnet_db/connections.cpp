@@ -66,7 +66,19 @@ Connections::Connections(std::unique_ptr<StoreDriver> writer) : writer(std::move
 Result<StoreAnswer> Connections::ask(const std::string& sql, std::span<const StoreParameter> parameters) {
     if (sql.starts_with("SELECT") && !is_mine())
         if (const Reader reader(*this); reader) return reader->query(sql, parameters);
-    return write(sql, parameters);
+    if (is_mine() || sql.starts_with("SELECT")) return write(sql, parameters);
+    StoreAnswer answer;  // of a transaction, as that is repeated where it helps
+    const auto written = together([&]() -> Result<> {
+        answer = TRY(write(sql, parameters));
+        return {};
+    });
+    TRY(written);
+    return answer;
+}
+
+bool Connections::has_room(std::uint64_t bytes) {
+    const Turn turn(*this);
+    return writer->has_room(bytes);
 }
 
 Result<StoreAnswer> Connections::write(const std::string& sql, std::span<const StoreParameter> parameters) {
@@ -80,18 +92,18 @@ Result<StoreAnswer> Connections::write(const std::string& sql, std::span<const S
 
 Result<> Connections::together(const std::function<Result<>()>& work) {
     const Turn turn(*this);
-    bool was_lost = false;
-    auto outcome = attempt(work, was_lost);
-    if (was_lost && depth == 0) outcome = attempt(work, was_lost);
+    bool repeat = false;
+    auto outcome = attempt(work, repeat);
+    if (repeat && depth == 0) outcome = attempt(work, repeat);
     return outcome;
 }
 
-Result<> Connections::attempt(const std::function<Result<>()>& work, bool& was_lost) {
+Result<> Connections::attempt(const std::function<Result<>()>& work, bool& repeat) {
     const bool is_outermost = depth == 0;
     const auto undo = [&] {
         --depth;
         const auto fault = std::exchange(transaction_fault, std::nullopt);
-        was_lost = writer->has_lost_transaction();
+        repeat = writer->is_worth_repeating();
         const bool undone = is_outermost ? bool(write("ROLLBACK")) : write("ROLLBACK TO part") && write("RELEASE part");
         if (!undone && !is_outermost && fault) transaction_fault = fault;  // it says more than the missing savepoint
     };

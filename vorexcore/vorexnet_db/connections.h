@@ -26,6 +26,8 @@ public:
     Result<StoreAnswer> ask(const std::string& sql, std::span<const StoreParameter> parameters);
     /// See ServerStore::together.
     Result<> together(const std::function<Result<>()>& work);
+    /// See StoreDriver::has_room.
+    bool has_room(std::uint64_t bytes);
 
     const std::unique_ptr<StoreDriver> writer;  // for what the store asks of it before others come
 
@@ -33,7 +35,7 @@ private:
     class Turn;
     class Reader;
     Result<StoreAnswer> write(const std::string& sql, std::span<const StoreParameter> parameters = {});
-    Result<> attempt(const std::function<Result<>()>& work, bool& was_lost);
+    Result<> attempt(const std::function<Result<>()>& work, bool& repeat);
     bool is_mine() const { return holder == std::this_thread::get_id(); }
 
     // Held by each statement that writes, and by `together` around several.

@@ -42,8 +42,12 @@ public:
     /// be no other.
     virtual std::unique_ptr<StoreDriver> reader() const { return nullptr; }
 
-    /// Whether the connection was lost in the middle of a transaction, so that the database has undone it.
-    virtual bool has_lost_transaction() const { return false; }
+    /// Whether the transaction that has failed can do better now: the connection was lost in the middle of it, or the
+    /// disk was full.
+    virtual bool is_worth_repeating() const { return false; }
+
+    /// Whether so much more can be saved, and others find room on the disk meanwhile.
+    virtual bool has_room(std::uint64_t) { return true; }
 
     /// The file that everything lies in; empty when it isn't in one.
     virtual std::string file() const { return {}; }

@@ -176,7 +176,7 @@ public:
         return other;
     }
 
-    bool has_lost_transaction() const override { return is_undone; }
+    bool is_worth_repeating() const override { return is_undone; }
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -189,9 +189,11 @@ Result<> ServerStore::commit_part(const SharedCommits::Work& work) {
 Result<std::int64_t> ServerStore::write_parts(std::string_view text) {
     const std::int64_t parts = new_parts();
     for (std::int64_t count = 0; !text.empty(); ++count) {
+        const bool has_room = connections.has_room(text.size());
         const std::string_view part = first_part(text);
         text.remove_prefix(part.size());
         const auto written = commit_part([&]() -> Result<> {
+            if (!has_room) return Failure{"the disk is full"};
             if (count == 0) TRY(disown_parts(parts));
             return done("save part: ", ask("INSERT INTO {storage_parts} (file, number, content) VALUES ($1, $2, $3)",
                                            {parts, count, part}));

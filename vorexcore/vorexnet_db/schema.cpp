@@ -1,6 +1,5 @@
 #include <fmt/format.h>
 
-#include <chrono>
 #include <utility>
 
 #include "vorexcore/vorexnet_db/names.h"
@@ -104,7 +103,7 @@ Result<> ServerStore::create_schema() {
     StoreDriver& driver = *connections.writer;
     const std::string users = prefix + "users";
     return together([&]() -> Result<> {
-        const bool is_new = !TRY(driver.has_column(users, "id").in("schema migrate: "));
+        may_be_a_copy = TRY(driver.has_column(users, "id").in("schema migrate: "));
         for (const auto statement : schema) TRY(ask(statement).in("schema migrate: "));
         for (const auto& [table, column, type] : later_columns) {
             const std::string step = fmt::format("ALTER {} add {}: ", table, column);
@@ -112,11 +111,7 @@ Result<> ServerStore::create_schema() {
                 TRY(ask(fmt::format("ALTER TABLE {{{}}} ADD COLUMN {} {}", table, column, type)).in(step));
         }
         for (const auto statement : later_indexes) TRY(ask(statement).in("schema migrate: "));
-        if (is_new) return {};
-        // This may be an old copy of the database. The tokens of accounts that it doesn't know must not open new ones.
-        using namespace std::chrono;
-        const auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-        return driver.raise_ids(users, now).in("number the accounts: ");
+        return {};
     });
 }
 

@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <condition_variable>
@@ -10,7 +11,9 @@
 #include <optional>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 
+#include "vorexcore/vorexnet_db/disk_reserve.h"
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexcore/vorexnet_db/names.h"
 
@@ -29,7 +32,14 @@ void close_to_others(const std::string& database) {
     }
 }
 
+std::int64_t size_of(const std::string& file) {
+    struct stat found {};
+    return stat(file.c_str(), &found) == 0 ? found.st_size : 0;
+}
+
 using Connection = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
+
+constexpr int patience = std::chrono::milliseconds(longest_wait_for_database).count();
 
 Result<Connection> connect(const std::string& path) {
     sqlite3* opened = nullptr;
@@ -37,7 +47,7 @@ Result<Connection> connect(const std::string& path) {
     const int state = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
     Connection connection(opened, sqlite3_close);
     if (state != SQLITE_OK) return Failure{sqlite3_errmsg(opened)};
-    sqlite3_busy_timeout(opened, int(std::chrono::milliseconds(longest_wait_for_database).count()));
+    sqlite3_busy_timeout(opened, patience);
     return connection;
 }
 
@@ -45,9 +55,8 @@ Result<Connection> connect(const std::string& path) {
 /// into the database, which takes long when a backup has held it up: so that happens on a thread of its own.
 class Log {
 public:
-    Log(Connection opened, sqlite3* writer) : own(std::move(opened)) {
+    Log(Connection opened, sqlite3* writer, DiskReserve& reserve) : own(std::move(opened)), reserve(reserve) {
         sqlite3_exec(own.get(), "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr);  // else it knows of no log
-        sqlite3_busy_timeout(own.get(), 0);                                                 // others would wait with it
         sqlite3_wal_hook(
             writer,
             [](void* self, sqlite3*, const char*, int pages) {
@@ -55,6 +64,16 @@ public:
                 return SQLITE_OK;
             },
             this);
+    }
+
+    /// Gives how many pages of the log are in the database now. Some ways to do it wait for those who read, but only
+    /// for so many milliseconds: a backup takes long.
+    int checkpoint(int mode, int patience = 0) {
+        const std::lock_guard one_after_the_other(carrying);
+        int pages = 0, done = 0;
+        sqlite3_busy_timeout(own.get(), patience);  // others would wait with it
+        sqlite3_wal_checkpoint_v2(own.get(), nullptr, mode, &pages, &done);
+        return done;
     }
 
 private:
@@ -78,18 +97,14 @@ private:
             for (int before = 0, now = 0; now = checkpoint(SQLITE_CHECKPOINT_PASSIVE), now - before > longest;)
                 before = now;
             checkpoint(SQLITE_CHECKPOINT_RESTART);
+            reserve.fill();
             hold.lock();
         }
     }
 
-    /// Gives how many pages of the log are in the database now.
-    int checkpoint(int mode) const {
-        int pages = 0, done = 0;
-        sqlite3_wal_checkpoint_v2(own.get(), nullptr, mode, &pages, &done);
-        return done;
-    }
-
     const Connection own;
+    std::mutex carrying;
+    DiskReserve& reserve;
     std::mutex lock;
     std::condition_variable_any changed;
     bool is_long = false;
@@ -98,9 +113,24 @@ private:
 
 class SqliteDriver : public StoreDriver {
 public:
-    SqliteDriver(std::string path, Connection opened) : path(std::move(path)), connection(std::move(opened)) {}
+    SqliteDriver(std::string path, Connection opened)
+        : path(std::move(path)), connection(std::move(opened)), reserve(file()) {}
     ~SqliteDriver() override {
         for (auto& [sql, statement] : statements) sqlite3_finalize(statement);
+        if (!log) return;
+        log.reset();
+        connection.reset();
+        reserve.fill();  // with what the log has taken up
+    }
+
+    /// Fails for a file that was named by mistake, which then stays as it is.
+    Result<> look() {
+        const std::string sql = "SELECT 1 FROM sqlite_master";
+        auto seen = run(sql, {});
+        if (!seen && was_full) reserve.lend(1 << 20), seen = run(sql, {});  // the log's index takes some room
+        if (!seen) return Failure{seen.error()};
+        close_to_others(file());
+        return {};
     }
 
     /// Fails where the disk can't do it, such as some that are reached over a network. Then all is as it was.
@@ -111,32 +141,47 @@ public:
         TRY(query("COMMIT", {}));
         TRY(query("PRAGMA journal_size_limit = 16777216", {}));
         TRY(query("PRAGMA secure_delete = FAST", {}));  // else removing a large file writes as much as saving it
-        log.emplace(TRY(connect(path)), connection.get());
+        page_size = number("PRAGMA page_size"), pages = number("PRAGMA page_count");
+        take_room_for_log();
+        reserve.take_back();
+        log.emplace(TRY(connect(path)), connection.get(), reserve);
         return {};
     }
 
-    Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
-        auto& statement = statements[sql];
-        if (!statement && sqlite3_prepare_v3(connection.get(), sql.c_str(), int(sql.size()), SQLITE_PREPARE_PERSISTENT,
-                                             &statement, nullptr) != SQLITE_OK)
-            return fault();
-        const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> running(statement, finish);
-        // To SQLite `$2` is a name, and names get their places in the order in which they first appear.
-        for (int number = 1; const auto& parameter : parameters) {
-            const int place = sqlite3_bind_parameter_index(statement, fmt::format("${}", number++).c_str());
-            if (!bind(statement, place, parameter)) return fault();
+    /// Works without memory that is shared with others. A disk that is full has to keep the log.
+    Result<> go_alone() {
+        TRY(run("PRAGMA locking_mode = EXCLUSIVE", {}));
+        TRY(look());
+        if (const auto done = run("PRAGMA journal_mode = DELETE", {}); !done) {
+            if (!was_full) return Failure{done.error()};
+            reserve.take_back();  // which says so
+            return {};
         }
+        TRY(run("PRAGMA locking_mode = NORMAL", {}));
+        return look();
+    }
 
-        StoreAnswer answer;
-        int state;
-        while ((state = sqlite3_step(statement)) == SQLITE_ROW) {
-            auto& row = answer.rows.emplace_back();
-            for (int column = 0; column < sqlite3_column_count(statement); ++column)
-                row.push_back(TRY(value(statement, column)));
-        }
-        if (state != SQLITE_DONE) return fault();
-        answer.changed = sqlite3_changes(connection.get());
+    Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
+        if (!log) return run(sql, parameters);
+        if (sql == "COMMIT") return commit();
+        if (was_full && sql == word("begin")) make_room();
+        auto answer = run(sql, parameters);
+        if (sql == "ROLLBACK") end_loan();
         return answer;
+    }
+
+    bool is_worth_repeating() const override { return log && was_full; }
+
+    bool has_room(std::uint64_t bytes) override {
+        constexpr std::int64_t for_others = 2 * DiskReserve::usual_size, plenty = 256 << 20;
+        const auto left = [&] { return room() + number("PRAGMA freelist_count") * page_size - std::int64_t(bytes); };
+        if (!log || left() > plenty) return true;
+        // Others may fill the disk at any time. Then the reserve must do for all that isn't in the database yet.
+        if (missing() > DiskReserve::usual_size / 4 || left() < for_others) {
+            log->checkpoint(SQLITE_CHECKPOINT_TRUNCATE, 500);
+            take_room_for_log();
+        }
+        return left() >= for_others;
     }
 
     std::string_view word(std::string_view name) const override {
@@ -178,7 +223,85 @@ public:
     }
 
 private:
-    Failure fault() const { return {sqlite3_errmsg(connection.get())}; }
+    Result<StoreAnswer> run(const std::string& sql, std::span<const StoreParameter> parameters) {
+        auto& statement = statements[sql];
+        if (!statement && sqlite3_prepare_v3(connection.get(), sql.c_str(), int(sql.size()), SQLITE_PREPARE_PERSISTENT,
+                                             &statement, nullptr) != SQLITE_OK)
+            return fault();
+        const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> running(statement, finish);
+        // To SQLite `$2` is a name, and names get their places in the order in which they first appear.
+        for (int number = 1; const auto& parameter : parameters) {
+            const int place = sqlite3_bind_parameter_index(statement, fmt::format("${}", number++).c_str());
+            if (!bind(statement, place, parameter)) return fault();
+        }
+
+        StoreAnswer answer;
+        int state;
+        while ((state = sqlite3_step(statement)) == SQLITE_ROW) {
+            auto& row = answer.rows.emplace_back();
+            for (int column = 0; column < sqlite3_column_count(statement); ++column)
+                row.push_back(TRY(value(statement, column)));
+        }
+        if (state != SQLITE_DONE) return fault();
+        answer.changed = sqlite3_changes(connection.get());
+        return answer;
+    }
+
+    std::int64_t number(const std::string& pragma) {
+        const auto answer = run(pragma, {});
+        return answer ? std::get<std::int64_t>(answer->rows.at(0).at(0)) : 0;
+    }
+
+    /// What the disk can still take, once all that is in the log has its place in the database.
+    std::int64_t room() {
+        struct statvfs disk {};
+        if (statvfs(file().c_str(), &disk)) return std::numeric_limits<std::int32_t>::max();  // nobody can tell
+        return std::int64_t(disk.f_bavail * disk.f_frsize) + reserve.size() - missing();
+    }
+
+    /// By how much the database will grow when the log is carried over.
+    std::int64_t missing() {
+        return std::max<std::int64_t>(number("PRAGMA page_count") * page_size - size_of(file()), 0);
+    }
+
+    /// What couldn't be carried over would keep the log from ever beginning anew, and then nobody could save.
+    Result<StoreAnswer> commit() {
+        const std::int64_t now = number("PRAGMA page_count");
+        if (now > pages && room() < 0) {
+            was_full = true;
+            return Failure{sqlite3_errstr(SQLITE_FULL)};
+        }
+        auto answer = run("COMMIT", {});
+        if (answer) pages = now;
+        if (answer) end_loan();
+        return answer;
+    }
+
+    /// The log begins anew. The reserve gives only what that takes, since others may be waiting for any room.
+    void make_room() {
+        was_full = false;
+        log->checkpoint(SQLITE_CHECKPOINT_RESTART, 500);
+        if (missing() == 0 && take_room_for_log()) return;
+        has_borrowed = true;
+        reserve.lend(missing() + shortest_log);
+        take_room_for_log();
+        log->checkpoint(SQLITE_CHECKPOINT_RESTART, 500);
+    }
+    bool take_room_for_log() const {
+        const int log = ::open((file() + "-wal").c_str(), O_WRONLY | O_CLOEXEC);
+        const bool is_taken = log >= 0 && ::fallocate(log, 0, 0, shortest_log) == 0;
+        if (log >= 0) ::close(log);
+        return is_taken;
+    }
+    void end_loan() {
+        if (std::exchange(has_borrowed, false)) reserve.take_back();
+    }
+
+    Failure fault() {
+        const int code = sqlite3_errcode(connection.get());
+        if (code == SQLITE_FULL || code == SQLITE_IOERR) was_full = true;  // the latter where the index can't grow
+        return {sqlite3_errmsg(connection.get())};
+    }
 
     static int finish(sqlite3_stmt* statement) {
         sqlite3_reset(statement);
@@ -209,10 +332,16 @@ private:
         }
     }
 
+    static constexpr std::int64_t shortest_log = 2 << 20;
+
     const std::string path;
-    const Connection connection;
+    Connection connection;
     std::unordered_map<std::string, sqlite3_stmt*> statements;  // the store asks the same few dozen all the time
-    std::optional<Log> log;                                     // none for a reader
+    std::int64_t page_size = 0, pages = 0;                      // as many as the last transaction has left
+    bool was_full = false;                                      // the disk, since the last one began
+    bool has_borrowed = false;
+    DiskReserve reserve;
+    std::optional<Log> log;  // none for a reader
 };
 
 }  // namespace
@@ -228,15 +357,9 @@ Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
     }
     const std::string step = fmt::format("open sqlite {}: ", path);
     auto driver = std::make_unique<SqliteDriver>(path, TRY(connect(path).in(step)));
-    // Fails for a file that was named by mistake, which then stays as it is.
-    TRY(driver->query("SELECT 1 FROM sqlite_master", {}).in(step));
-    close_to_others(driver->file());
-    if (!driver->keep_log()) {
-        // Without sharing memory with others it can always be had back.
+    if (!driver->look() || !driver->keep_log()) {
         driver = std::make_unique<SqliteDriver>(path, TRY(connect(path).in(step)));
-        for (const char* statement : {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = DELETE",
-                                      "PRAGMA locking_mode = NORMAL", "SELECT 1 FROM sqlite_master"})
-            TRY(driver->query(statement, {}).in(step));
+        TRY(driver->go_alone().in(step));
     }
     return driver;
 }

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
 #include <utility>
 
 #include "vorexcore/vorexnet_db/rows.h"
@@ -106,6 +107,14 @@ Result<std::optional<std::int64_t>> ServerStore::latest_bandwidth_total() {
 
 Result<std::int64_t> ServerStore::insert_user(std::string_view username, std::string_view display_name,
                                               std::string_view password_hash) {
+    if (may_be_a_copy) {
+        // The tokens of accounts that an old copy doesn't know must not open new ones.
+        using namespace std::chrono;
+        const auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+        const auto raise = [&] { return connections.writer->raise_ids(prefix + "users", now); };
+        TRY(together(raise).in("number the accounts: "));
+        may_be_a_copy = false;
+    }
     const auto id =
         TRY(first<std::int64_t>("insert user: ", ask("INSERT INTO {users} (username, display_name, password_hash) "
                                                      "VALUES ($1, $2, $3) ON CONFLICT DO NOTHING RETURNING id",

@@ -1,5 +1,6 @@
 // What the server keeps: settings, accounts, files that games saved, purchases and traffic figures.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -165,6 +166,7 @@ private:
 
     Connections connections;
     const std::string prefix;
+    std::atomic<bool> may_be_a_copy = false;  // of the database, from before some accounts were made
     SharedCommits saves;
     FairMutex large_files;  // held for each part of one that is written or removed
     std::counting_semaphore<> large_reads{4};

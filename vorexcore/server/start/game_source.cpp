@@ -37,7 +37,7 @@ Result<NamedCart> pack_game_dir_to_cart(const fs::path& game_dir, const std::str
         const std::string_view path = file.native(), database = database_file.native();
         if (database.empty() || !path.starts_with(database)) return false;
         const auto ending = path.substr(database.size());
-        return ending.empty() || ending == "-journal" || ending == "-wal" || ending == "-shm";
+        return ending.empty() || ending == "-journal" || ending == "-wal" || ending == "-shm" || ending == "-reserve";
     };
     TRY(writer.add_directory(game_dir, is_database).in("add_directory: "));
     auto file = TRY(TemporaryPath::make_file(name + "-", ".vorexcart").in("tempfile: "));
