@@ -326,6 +326,20 @@ private:
     std::string& at;
 };
 
+// Each would else write all of a large file before it hears that somebody was faster.
+TEST_P(Store, LetsThoseWhoAppendToAFileWaitForEachOther) {
+    const auto store = open();
+    ASSERT_TRUE(store->save_file(ann, "log", std::string(1 << 20, 'x')));
+    std::atomic<int> changes = 0;
+    const auto append = [&](std::optional<std::string> log) { return ++changes, *log + "\nline"; };
+    std::vector<std::jthread> windows;
+    for (int i = 0; i < 8; ++i)
+        windows.emplace_back([&] { EXPECT_TRUE(store->change_file(ann, "log", append, {}, Content::text)); });
+    windows.clear();
+    EXPECT_EQ(changes, 8);
+    EXPECT_EQ(std::ranges::count(**store->load_file(ann, "log"), '\n'), 8);
+}
+
 TEST_P(Store, UndoesWhatFailsHalfway) {
     std::string at;
     ServerStore store(std::make_unique<Failing>(connect(), at), "");
