@@ -102,6 +102,31 @@ TEST_F(Postgres, IsWaitedForWhileItRestarts) {
     }
 }
 
+TEST_F(Postgres, GivesWhoeverSavesTheLastOfItsConnections) {
+    database.run("ALTER SYSTEM SET max_connections = 5"), database.stop(), database.start();
+    std::vector<std::unique_ptr<StoreDriver>> others;
+    const auto take_the_rest = [&] {
+        while (auto one = open_postgres(database.address(), "")) others.push_back(std::move(*one));
+    };
+    const auto store = open();
+    EXPECT_TRUE(store->load_file({}, "a"));
+    database.stop(), database.start();
+    EXPECT_TRUE(store->load_file({}, "a"));
+    take_the_rest();
+    EXPECT_TRUE(store->save_file({}, "a", "saved"));
+
+    others.pop_back();
+    EXPECT_TRUE(store->load_file({}, "a"));  // on a connection of its own
+    const std::string end =
+        "SELECT COUNT(pg_terminate_backend(pid, 60000)) FROM pg_stat_activity WHERE query = 'COMMIT'";
+    ASSERT_EQ(others[0]->query(end, {})->rows[0][0], StoreValue(1));
+    take_the_rest();
+    EXPECT_TRUE(store->save_file({}, "a", "saved again"));
+
+    others.clear();
+    database.run("ALTER SYSTEM RESET max_connections"), database.stop(), database.start();
+}
+
 TEST_F(Postgres, GivesUpOnSilence) {
     const auto driver = *open_postgres(database.address() + " connect_timeout=60", "", 3s);
     EXPECT_EQ(driver->query("SELECT pg_sleep(100)", {}).error(), "no answer within 3 s");

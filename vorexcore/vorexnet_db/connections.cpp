@@ -33,16 +33,17 @@ public:
         if (!all.idle.empty()) {
             driver = std::move(all.idle.back());  // the one that was used last
             all.idle.pop_back();
+            if (driver->has_gone()) driver.reset();
             return;
         }
         ++all.readers;
         hold.unlock();
-        driver = all.writer->reader();
+        if (!all.is_writer_away) driver = all.writer->reader();
     }
     ~Reader() {
         {
             std::lock_guard hold(all.readers_lock);
-            if (driver)
+            if (driver && !all.is_writer_away)
                 all.idle.push_back(std::move(driver));
             else
                 --all.readers;
@@ -84,7 +85,15 @@ bool Connections::has_room(std::uint64_t bytes) {
 Result<StoreAnswer> Connections::write(const std::string& sql, std::span<const StoreParameter> parameters) {
     const Turn turn(*this);
     if (transaction_fault) return Failure{*transaction_fault};
+    if (writer->has_gone()) {
+        // A database may grant so few connections that after its restart those who read would take them all.
+        is_writer_away = true;
+        std::lock_guard hold(readers_lock);
+        readers -= idle.size();
+        idle.clear();
+    }
     auto answer = writer->query(sql, parameters);
+    if (is_writer_away) is_writer_away = writer->has_gone();
     // After a failure Postgres takes nothing but the way back, and SQLite may have left the transaction by itself.
     if (!answer && depth > 0) transaction_fault = answer.error();
     return answer;

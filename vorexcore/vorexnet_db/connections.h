@@ -49,6 +49,7 @@ private:
     std::condition_variable returned;
     std::vector<std::unique_ptr<StoreDriver>> idle;
     std::size_t readers = 0;  // those at work, too
+    std::atomic<bool> is_writer_away = false;
 };
 
 }  // namespace vorex

@@ -38,6 +38,9 @@ public:
     /// From now on the table's new rows get higher ids than this one.
     virtual Result<> raise_ids(std::string_view table, std::int64_t above) = 0;
 
+    /// Whether the connection is lost. The next question will make a new one.
+    virtual bool has_gone() const { return false; }
+
     /// Another connection to the same database, which can be read from it while this one writes. None where there can
     /// be no other.
     virtual std::unique_ptr<StoreDriver> reader() const { return nullptr; }

@@ -170,6 +170,9 @@ public:
         return {};
     }
 
+    /// Between statements the database has nothing to say but good-bye.
+    bool has_gone() const override { return !connection || wait_for(POLLIN, {}); }
+
     std::unique_ptr<StoreDriver> reader() const override {
         auto other = std::make_unique<PostgresDriver>(address, begin, patience);
         if (!other->connect()) return nullptr;
@@ -217,9 +220,6 @@ private:
         }
         return Failure{"the connection was lost at the end of a transaction"};
     }
-
-    /// Between statements the database has nothing to say but good-bye.
-    bool has_gone() const { return !connection || wait_for(POLLIN, {}); }
 
     /// Waits for a database that is restarting, but once: who comes after that hears at once that it is away.
     Result<> connect_again() {
