@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "running_server.h"
+#include "tests/support/sanitizers.h"
 #include "tests/support/scratch.h"
 #include "vorexgfx-protocol/signals.h"
 
@@ -140,6 +141,41 @@ WEND)"}}};
         EXPECT_EQ(std::ranges::count(server.saved("log").value_or(""), 'l'), 100) << game.begin()->first;
     }
 }
+
+// The sanitizers' allocators end the process when they run out.
+#ifndef VOREX_SANITIZED
+TEST(Files, thatNoMemoryIsLeftForEndTheirProgramAlone) {
+    RunningServer server(R"(
+SUB Fill()
+  SET YIELD 0
+  text$ = "x" * 3000
+  OPEN "log" FOR OUTPUT AS #1
+  FOR i = 1 TO 1000000000
+    PRINT #1, text$ + i
+  NEXT
+END SUB
+SUB Save()
+  SAVETEXT "a", "saved"
+  EVENT CLIENT ME.SLOT "Say" (LOADTEXT("a"))
+END SUB
+CALL EVENT Fill() AS "fill"
+CALL EVENT Save() AS "save"
+)" + stay);
+    Player ann(server, "Ann");
+    {
+        Player eve(server, "Eve");
+        ASSERT_TRUE(server.logged("[Player 2] Starting interpreter"));
+        server.limit(RLIMIT_AS, 100 << 20);
+        eve.signal_own("fill");
+        EXPECT_THAT(eve.await(R"("type":"error")"), HasSubstr("There is no memory left"));
+        ASSERT_TRUE(server.logged("Cannot save 'log': out of memory"));
+        ASSERT_TRUE(server.logged("slot is free for rejoin"));
+    }
+    ASSERT_TRUE(server.logged("Player slot 2 disconnected"));
+    ann.signal_own("save");
+    EXPECT_EQ(ann.hear(), "saved");
+}
+#endif
 
 TEST(Files, ofTheStorageFolderHideThoseOfTheGame) {
     const auto storage = make_folder_with({{"a.txt", "storage"}});

@@ -10,6 +10,7 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
@@ -175,8 +176,9 @@ public:
     Result<> save(FileLoader& loader, bool and_end) {
         std::lock_guard hold(lock);
         if (connection && writable && modified) {  // another thread may have closed it meanwhile
-            const std::string image = TRY(image_of(connection.get()));
-            const auto saved = loader.write(path, image, FileLoader::Content::bytes);
+            const auto saved = within_memory([&]() -> Result<> {
+                return loader.write(path, TRY(image_of(connection.get())), FileLoader::Content::bytes);
+            });
             if (!saved) return Failure{fmt::format("Cannot save '{}': {}", path, saved.error())};
             modified = false;
         }

@@ -6,6 +6,7 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/databases.h"
+#include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
 #include "vorexerror/log.h"
@@ -82,14 +83,16 @@ Result<> FileHandles::save(const Handle& handle, FileLoader& loader, bool cut_sh
     if (!file || !file->modified) return {};
     if (cut_short && file->mode == FileMode::Output && TRY(loader.find(file->path, FileLoader::Content::text)))
         return Failure{fmt::format("'{}' stays as it was: the program was cut short before its CLOSE", file->path)};
-    const std::string text = fmt::to_string(fmt::join(file->lines, "\n"));
-    const auto append = [&](std::optional<std::string> content) -> Result<std::string> {
-        std::string whole = std::move(content).value_or("");
-        if (!whole.empty() && !whole.ends_with('\n')) whole += '\n';
-        return whole += text;
-    };
-    const auto saved = file->mode == FileMode::Append ? loader.change(file->path, FileLoader::Content::text, append)
-                                                      : loader.write(file->path, text, FileLoader::Content::text);
+    const auto saved = within_memory([&] {
+        const std::string text = fmt::to_string(fmt::join(file->lines, "\n"));
+        const auto append = [&](std::optional<std::string> content) -> Result<std::string> {
+            std::string whole = std::move(content).value_or("");
+            if (!whole.empty() && !whole.ends_with('\n')) whole += '\n';
+            return whole += text;
+        };
+        return file->mode == FileMode::Append ? loader.change(file->path, FileLoader::Content::text, append)
+                                              : loader.write(file->path, text, FileLoader::Content::text);
+    });
     if (!saved) return Failure{fmt::format("Cannot save '{}': {}", file->path, saved.error())};
     return {};
 }

@@ -35,7 +35,11 @@ Program::Program()
     if (traced) signals = TRACED;
 }
 
-Program::~Program() { end(); }
+Program::~Program() {
+    try {
+        end();
+    } catch (const std::exception&) {}  // without memory for a warning; the threads are joined
+}
 
 void Program::stop_now() {
     signals.fetch_or(KILLED);

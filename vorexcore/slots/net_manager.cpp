@@ -89,10 +89,17 @@ private:
     std::jthread host_thread;
 };
 
+/// False: there wasn't even memory for that.
+template <class Work>
+static bool attempt(const Work& work) noexcept try {
+    work();
+    return true;
+} catch (const std::exception&) { return false; }
+
 // ---- the host ----
 
 void NetManager::Slots::run_host() {
-    game.run(host);
+    attempt([&] { game.run(host); });
     say("[VorexNet] Player {} program finished", NetState::host_slot);
     if (game.setup.outlives_host) return;
     if (!over.stopped()) say("[VorexNet] The host's program has ended, and the game with it");
@@ -182,13 +189,15 @@ void NetManager::Slots::hand_on(const PlayerSlot& leaver) const {
 
 void NetManager::Slots::run_player(Seat& seat) {
     const ProgramSlot slot = seat.player->slot();
-    try {
+    const bool was_seen_off = attempt([&] {
         wait_for_saves(*seat.player);
         seat.player->play(game);
         say("[VorexNet] Player {} program finished", slot);
         hand_on(*seat.player);
-    } catch (const std::exception&) {  // no memory is left even to say good-bye
-        seat.player->outbox->close(websocket::internal_error);
+    });
+    if (!was_seen_off) {
+        attempt([&] { seat.player->end(Reason::program_ends); });
+        attempt([&] { seat.player->outbox->close(websocket::internal_error); });
     }
     // The seat is given up first, so that never two have the same slot. The keeper waits for the rest.
     {
@@ -196,8 +205,11 @@ void NetManager::Slots::run_player(Seat& seat) {
         seat.is_empty = true;
     }
     emptied.notify_all();
-    game.state->remove_player(slot);
-    say("[VorexNet] Player slot {} interpreter cleaned up; slot is free for rejoin", slot);
+    while (!attempt([&] { game.state->remove_player(slot); })) {
+        seat.player->free_program();
+        std::this_thread::sleep_for(100ms);  // others may have to end, too
+    }
+    attempt([&] { say("[VorexNet] Player slot {} interpreter cleaned up; slot is free for rejoin", slot); });
 }
 
 void NetManager::Slots::keep(const std::stop_token& stop) {
