@@ -132,7 +132,8 @@ public:
 
     /// Runs several operations as one, while other threads wait to write: what they changed is undone when the work
     /// fails, or when the database has refused one of them. It may nest; an inner one that fails undoes only its own
-    /// work. The outermost one runs a second time when the database has gone in the middle of it.
+    /// work. The outermost one runs a second time when the database has gone in the middle of it, or the disk
+    /// was full.
     Result<> together(const std::function<Result<>()>& work) { return connections.together(work); }
 
     /// The file that holds it all, secrets included; empty when there is none.
