@@ -42,6 +42,8 @@ TEST_F(StoredFilesTest, HideTheGamesFilesFromTheirOwnerOnly) {
     EXPECT_EQ(*ann->read_text("./s.txt"), "Ann's");
     EXPECT_EQ(*bob->read_text("s.txt"), "older release's");
     EXPECT_EQ(*bob->read_text("maps/1"), "one");
+    EXPECT_EQ(*ann->read_start("s.txt", 3) + *bob->read_start("s.txt", 5) + *bob->read_start("maps/1", 9),
+              "Annolderone");
     EXPECT_EQ(bob->read_text("none").error(), "Cannot read 'none': No such file or directory");
     EXPECT_TRUE(bob->exists("only"));
     EXPECT_FALSE(bob->exists("maps") || bob->exists("none") || bob->exists("../game/s.txt"));

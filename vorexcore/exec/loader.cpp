@@ -28,13 +28,14 @@ public:
     explicit operator bool() const { return descriptor >= 0; }
 
     /// 0 or the system's error.
-    int read_all(std::string& out) const {
+    int read(std::string& out, std::size_t most) const {
         struct stat status {};
         if (fstat(descriptor, &status) != 0) return errno;
         if (S_ISDIR(status.st_mode)) return EISDIR;
-        if (!S_ISREG(status.st_mode)) return EINVAL;               // a pipe would wait for ever
-        out.resize(static_cast<std::size_t>(status.st_size) + 1);  // the last byte shows that the end has come
-        for (std::size_t at = 0;;) {
+        if (!S_ISREG(status.st_mode)) return EINVAL;  // a pipe would wait for ever
+        // The last byte shows that the end has come.
+        out.resize(std::min(static_cast<std::size_t>(status.st_size) + 1, most));
+        for (std::size_t at = 0; at < most;) {
             if (at == out.size()) out.resize(at + 1);  // it has grown meanwhile
             const ssize_t count = ::read(descriptor, out.data() + at, out.size() - at);
             if (count < 0 && errno == EINTR) continue;
@@ -45,6 +46,7 @@ public:
             }
             at += static_cast<std::size_t>(count);
         }
+        return 0;
     }
     int write_all(std::string_view content) const {
         while (!content.empty()) {
@@ -80,10 +82,14 @@ public:
     }
 
     Result<std::optional<std::string>> find(std::string_view path, Content) override {
+        return find_start(path, std::string::npos);
+    }
+
+    Result<std::optional<std::string>> find_start(std::string_view path, std::size_t bytes) override {
         const fs::path file = TRY(inside(path));
         std::string content;
         const File opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-        const int error = opened ? opened.read_all(content) : errno;
+        const int error = opened ? opened.read(content, bytes) : errno;
         if (!opened && (error == ENOENT || error == ENOTDIR)) return std::optional<std::string>();
         if (error) return Failure{fmt::format("Cannot read '{}': {}", path, system_text(error))};
         return std::optional(std::move(content));
@@ -168,6 +174,11 @@ public:
     Result<std::optional<std::string>> find(std::string_view path, Content kind) override {
         return find_from(0, path, kind);
     }
+    Result<std::optional<std::string>> find_start(std::string_view path, std::size_t bytes) override {
+        for (const auto& layer : layers)
+            if (auto found = TRY(layer->find_start(path, bytes))) return found;
+        return std::nullopt;
+    }
     bool exists(std::string_view path) override {
         return std::ranges::any_of(layers, [&](auto& layer) { return layer->exists(path); });
     }
@@ -208,10 +219,23 @@ private:
 
 }  // namespace
 
+static Result<std::string> content_of(std::string_view path, std::optional<std::string> found) {
+    if (!found) return Failure{fmt::format("Cannot read '{}': {}", path, system_text(ENOENT))};
+    return std::move(*found);
+}
+
 Result<std::string> FileLoader::read(std::string_view path, Content kind) {
-    auto content = TRY(find(path, kind));
-    if (!content) return Failure{fmt::format("Cannot read '{}': {}", path, system_text(ENOENT))};
-    return std::move(*content);
+    return content_of(path, TRY(find(path, kind)));
+}
+
+Result<std::string> FileLoader::read_start(std::string_view path, std::size_t bytes) {
+    return content_of(path, TRY(find_start(path, bytes)));
+}
+
+Result<std::optional<std::string>> FileLoader::find_start(std::string_view path, std::size_t bytes) {
+    auto found = TRY(find(path, Content::bytes));
+    if (found && found->size() > bytes) found = found->substr(0, bytes);
+    return found;
 }
 
 Result<std::string> FileLoader::read_text(std::string_view path) {

@@ -23,6 +23,8 @@ public:
     virtual ~FileLoader() = default;
     /// Nothing if there is no such file; a file that can't be read is a failure.
     virtual Result<std::optional<std::string>> find(std::string_view path, Content kind) = 0;
+    /// The same for those who need no more than the first bytes of a file that may be large.
+    virtual Result<std::optional<std::string>> find_start(std::string_view path, std::size_t bytes);
     /// Also where nobody can tell at the moment, so that whoever relies on it hears from find() why.
     virtual bool exists(std::string_view path) = 0;
     /// What it reads there was saved while the game ran, so that anybody may have had a hand in it.
@@ -37,6 +39,7 @@ public:
 
     /// A file that must be there.
     Result<std::string> read(std::string_view path, Content kind = Content::bytes);
+    Result<std::string> read_start(std::string_view path, std::size_t bytes);
     /// The same for one that must be a text.
     Result<std::string> read_text(std::string_view path);
 };

@@ -75,11 +75,14 @@ bool load_aseprite(Call& call, const std::string& path, ImageSource source) {
     return load_image(call.context, call.statement.name, std::move(source));
 }
 
-/// The file goes to the screen as it is; only its header is read here.
+/// The file goes to the screen as it is; only its header is read here. Players on a server have the file themselves.
 bool load_picture(Call& call, const std::string& path, ImageSource source) {
     if (call.given(N::tag)) return call.refuse(Report::image_tag_needs_aseprite, {path});
     if (wants_slices(call)) return call.refuse(Report::image_slices_need_aseprite, {path});
-    const auto bytes = read_file(call, path);
+    constexpr std::size_t header = 64;
+    const auto bytes = on_game_server(call.program)
+                           ? channel_blocking([&] { return call.program.loader->read_start(path, header); })
+                           : read_file(call, path);
     if (!bytes) return call.refuse(Report::file_unreadable, {path, bytes.error()}, 1);
     source.file = path;
     source.bytes = *bytes;
