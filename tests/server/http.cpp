@@ -175,6 +175,17 @@ TEST(Http, answersInOrderOnOneConnection) {
     EXPECT_THAT(answer_to(server, "GET /users/1 HTTP/1.0\r\n\r\n"), HasSubstr("connection: close"));
 }
 
+TEST(Http, endsAHeadThatGoesOnForEver) {
+    const TestServer server(routes);
+    Client endless(server), bystander(server);
+    endless.send("GET / HTTP/1.1\r\na");
+    for (int i = 0; i < 40; ++i) {  // each piece ends within a line, and has been read when the next one comes
+        endless.send(":" + std::string(1000, 'b') + "\r\na");
+        bystander.send("GET /users/1 HTTP/1.1\r\n\r\n").read_until("id=1;");
+    }
+    EXPECT_THAT(endless.read_all(), StartsWith("HTTP/1.1 431 "));
+}
+
 TEST(Http, takesNoBodyOfUnknownLengthForTheNextRequest) {
     const TestServer server(routes);
     for (const std::string coding : {"gzip", "chunked, gzip", "identity\r\nContent-Length: 0"}) {

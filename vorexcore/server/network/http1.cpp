@@ -4,6 +4,7 @@
 
 #include <array>
 #include <boost/asio/write.hpp>
+#include <boost/beast/core/read_size.hpp>
 #include <boost/beast/http.hpp>
 #include <tuple>
 #include <utility>
@@ -25,8 +26,29 @@ std::string head_of(const Response& response, bool keep_alive) {
     return head += "\r\n";
 }
 
+using Parser = http::request_parser<http::string_body>;
+
+/// The parser's own limit is for what it hasn't made out yet. Of an endless head, that may be a few letters for ever.
+awaitable<error_code> read_head(tcp::socket& socket, boost::beast::flat_buffer& buffer, Parser& parser) {
+    parser.header_limit(largest_head);
+    for (std::size_t size = 0;;) {
+        error_code error = http::error::need_more;
+        if (buffer.size()) {
+            const std::size_t taken = parser.put(buffer.data(), error);
+            buffer.consume(taken);
+            size += taken;
+        }
+        if (size > largest_head) co_return http::error::header_limit;
+        if (error != http::error::need_more) co_return error;
+        const auto room = buffer.prepare(boost::beast::read_size(buffer, chunk_size));
+        const auto [failure, count] = co_await socket.async_read_some(room, as_result);
+        if (failure) co_return failure;
+        buffer.commit(count);
+    }
+}
+
 /// Else its body would pass for the next request, and for one that no proxy has seen.
-bool has_known_length(const http::request_parser<http::string_body>& parser) {
+bool has_known_length(const Parser& parser) {
     return parser.chunked() || !parser.get().count(http::field::transfer_encoding);
 }
 
@@ -53,8 +75,8 @@ awaitable<bool> has_room(Connection& connection, std::size_t size) {
 }
 
 /// Gives false when the response is settled without the body.
-awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buffer,
-                          http::request_parser<http::string_body>& parser, Request& request, Response& response) {
+awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buffer, Parser& parser, Request& request,
+                          Response& response) {
     std::size_t limit = 0;
     try {
         limit = connection.network.router.body_limit(request);
@@ -143,22 +165,20 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
     const Peer peer = connection->peer();
 
     for (bool more = true; more && !network.is_stopping();) {
-        http::request_parser<http::string_body> parser;
-        parser.header_limit(largest_head);
+        Parser parser;
         parser.body_limit(boost::none);  // checked below, once the route is known
         connection->end_after(network.patience);
         connection->idle_since = Clock::now();
-        auto [error, size] = co_await http::async_read_header(socket, buffer, parser, as_result);
+        const error_code error = co_await read_head(socket, buffer, parser);
         connection->idle_since.reset();
 
         Request request{.peer = peer};
         Response response;
-        if (error == http::error::header_limit || error == http::error::buffer_overflow) {
+        if (error == http::error::header_limit) {
             response.status = 431;
             more = false;
-        } else if (error == http::error::end_of_stream ||
-                   (error && error.category() != make_error_code(http::error::end_of_stream).category())) {
-            co_return;
+        } else if (error && error.category() != make_error_code(http::error::header_limit).category()) {
+            co_return;  // the client has gone
         } else if (error || !has_known_length(parser) || !take_head(parser.get(), request)) {
             response.status = 400;
             more = false;
