@@ -186,6 +186,17 @@ TEST(Http, endsAHeadThatGoesOnForEver) {
     EXPECT_THAT(endless.read_all(), StartsWith("HTTP/1.1 431 "));
 }
 
+TEST(Http, keepsMemoryOnlyForBytesThatHaveCome) {
+    const TestServer server(routes);
+    std::list<Client> strangers;
+    for (int i = 0; i < 40; ++i)
+        strangers.emplace_back(server).send(
+            "POST /body HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2097152\r\n\r\n");
+    for (Client& stranger : strangers) stranger.read_until("100 Continue");
+    for (const auto ask : versions)
+        EXPECT_EQ(body_of(ask(server, simple("POST", "/body", {}, std::string(1'000'000, 'x')))), "1000000");
+}
+
 TEST(Http, takesNoBodyOfUnknownLengthForTheNextRequest) {
     const TestServer server(routes);
     for (const std::string coding : {"gzip", "chunked, gzip", "identity\r\nContent-Length: 0"}) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <list>
 #include <thread>
 
 #include "test_server.h"
@@ -176,6 +177,24 @@ TEST(Http2, givesUpTheSlowestWhenMemoryIsShort) {
     Http2 other(server);
     const auto small = other.ask("POST", "/body", {}, Http2::end_headers);
     EXPECT_THAT(other.send_body(small, "abc").answer(small).text, EndsWith("\r\n\r\n3"));
+}
+
+TEST(Http2, refusesNoLoneRequestForAFileWhenMemoryIsShort) {
+    const ScratchFolder folder;
+    put_file(folder / "picture", std::string(200'000, 'x'));
+    const TestServer server(routes, {.player_dir = folder});
+    std::list<Client> strangers;
+    const std::string body(2'000'000, 'x');
+    const auto is_short = [&] {
+        Http2 client(server);
+        const auto stream = client.ask("POST", "/body", {}, Http2::end_headers);
+        return client.send_body(stream, body.substr(0, 200'000)).answer(stream).text.starts_with("HTTP/2 503");
+    };
+    while (!is_short())
+        strangers.emplace_back(server).send("POST /body HTTP/1.1\r\nContent-Length: 2000001\r\n\r\n" + body);
+    Http2 client(server);
+    EXPECT_THAT(client.answer(client.ask("GET", "/picture")).text, EndsWith("\r\n\r\n" + std::string(200'000, 'x')));
+    EXPECT_THAT(client.answer(client.ask("GET", "/text")).text, EndsWith("\r\n\r\n" + std::string(100'000, 'x')));
 }
 
 TEST(Http2, keepsNoFileOpenThatTheClientDoesNotTake) {

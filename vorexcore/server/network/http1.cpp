@@ -60,16 +60,14 @@ bool take_head(const http::request<http::string_body>& head, Request& request) {
     return take_target(request, {head.target().data(), head.target().size()});
 }
 
-/// Waits until there is memory for so much of a body, but not for ever.
+/// Waits until there is memory for so much of a body, within the time that the client has for all of it.
 awaitable<bool> has_room(Connection& connection, std::size_t size) {
-    const auto patience = connection.network.patience;
-    const auto limit = Clock::now() + patience;
-    asio::steady_timer pause(connection.network.context);
+    constexpr auto pause = 50ms;
+    asio::steady_timer timer(connection.network.context);
     while (!connection.hold(size)) {
-        if (Clock::now() > limit) co_return false;
-        connection.end_after(patience);  // which isn't the client's fault
-        pause.expires_after(50ms);
-        co_await pause.async_wait(as_result);
+        if (Clock::now() + 2 * pause > connection.deadline.expiry()) co_return false;
+        timer.expires_after(pause);
+        co_await timer.async_wait(as_result);
     }
     co_return true;
 }
@@ -95,10 +93,9 @@ awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buf
     if (!parser.is_done()) buffer.reserve(at_once);  // else it is read in pieces of 512 bytes
     connection.end_after(connection.network.patience);
     while (!parser.is_done() && !error) {
-        const std::size_t size = parser.content_length().value_or(parser.get().body().size() + at_once);
         if (is_upload) {
             connection.end_after(connection.network.patience);  // it may take long
-        } else if (!co_await has_room(connection, size)) {
+        } else if (!co_await has_room(connection, parser.get().body().size() + at_once)) {
             response = busy_response();
             co_return false;
         }

@@ -381,8 +381,12 @@ void Http2::respond(Exchange& exchange, Response response) {
     for (const auto& [name, value] : response.headers) size += name.size() + value.size();
     if (!hold(exchange, size)) {
         hold(exchange, 0);
-        if (response.afterwards) afterwards.push_back(std::move(response.afterwards));
-        response = busy_response();
+        if (response.file) {
+            std::string().swap(response.body);  // it is read again, in smaller pieces
+        } else if (exchanges.size() > 1) {      // else it is no more than any client of HTTP/1.1 has
+            if (response.afterwards) afterwards.push_back(std::move(response.afterwards));
+            response = busy_response();
+        }
     }
     complete(network, response);
     const std::string status = std::to_string(response.status);
