@@ -210,7 +210,6 @@ Http2::Http2(ConnectionPtr given)
 awaitable<void> Http2::talk(std::string_view first) {
     auto& socket = connection->socket;
     error_code error;
-    socket.set_option(tcp::no_delay(true), error);  // a small answer mustn't wait until the one before is confirmed
     connection->deadline.cancel();
     connection->when_stopping = [weak = weak_from_this()] {
         const auto self = weak.lock();

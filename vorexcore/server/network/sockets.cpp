@@ -36,7 +36,6 @@ static void set_option(auto& socket, int level, int name, int value) {
 void prepare_for_play(tcp::socket& socket) {
     error_code ignored;
     socket.non_blocking(true, ignored);
-    set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
     // What waits in the kernel can't be counted or dropped, and by itself that grows to megabytes.
     set_option(socket, SOL_SOCKET, SO_SNDBUF, 128 << 10);
 }
@@ -65,7 +64,9 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {
         if (!error) acceptor.bind(endpoint, error);
         if (!error) acceptor.listen(4096, error);
         if (!error) acceptor.non_blocking(true, error);
-        // For each connection from here: what the client hasn't taken would grow to megabytes in the kernel.
+        // For each connection from here. What is written last mustn't wait until all before it is confirmed, and what
+        // the client hasn't taken would grow to megabytes in the kernel.
+        if (!error) set_option(acceptor, IPPROTO_TCP, TCP_NODELAY, 1);
         if (!error) set_option(acceptor, IPPROTO_TCP, TCP_NOTSENT_LOWAT, 128 << 10);
         if (!error) return {};
         fault = fmt::format("{}: {}", address, error.message());
