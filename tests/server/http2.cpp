@@ -232,6 +232,19 @@ TEST(Http2, waitsOnlySoLongForAWindow) {
     EXPECT_THAT(reader.answer(stream).text, EndsWith("\r\n\r\n" + std::string(100'000, 'x')));
 }
 
+TEST(Http2, letsAnswersWaitWhileTheClientTakesOthers) {
+    const HastyServer server;
+    Http2 client(server, 10);
+    const auto waiting = client.ask("GET", "/text");
+    for (const auto begun = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() < begun + 1s;) {
+        const auto other = client.ask("GET", "/text");
+        client.frame(Http2::window_update, 0, other, Http2::number(99'990));
+        ASSERT_THAT(client.answer(other).text, EndsWith("xxx"));
+    }
+    client.frame(Http2::window_update, 0, waiting, Http2::number(99'990));
+    EXPECT_THAT(client.answer(waiting).text, EndsWith("\r\n\r\n" + std::string(100'000, 'x')));
+}
+
 TEST(Http2, waitsOnlySoLongForARequest) {
     const HastyServer server;
     Http2 client(server);

@@ -65,7 +65,7 @@ void Network::take_leave(Clock::duration patience) {
     for (auto* connection : connections) {
         if (connection->when_stopping)
             connection->when_stopping();
-        else if (connection->idle_since)
+        else if (connection->is_idle())
             connection->abort();
         connection->end_after(patience);
     }
@@ -107,6 +107,11 @@ void Connection::end_after(Clock::duration patience) {
     deadline.async_wait([weak = weak_from_this()](error_code error) {
         if (auto self = weak.lock(); self && !error) self->abort();
     });
+}
+
+void Connection::await_reader() {
+    end_after(network.patience + network.more_for_readers);
+    idle_since = Clock::now() + network.patience;
 }
 
 void Connection::abort() {

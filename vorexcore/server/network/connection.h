@@ -162,7 +162,8 @@ struct Network {
     bool gives_up(tcp::socket& socket) const;
 
     const Router& router;
-    const Clock::duration patience;  // with a client who sends or reads slowly
+    const Clock::duration patience;                         // with a client who sends slowly
+    const Clock::duration more_for_readers = 9 * patience;  // see Connection::await_reader
     std::set<Connection*> connections;
     std::atomic<std::size_t> count = 0;                   // of them, for any thread
     Clock::time_point end_by = Clock::time_point::max();  // set when the server stops
@@ -190,6 +191,9 @@ struct Connection : std::enable_shared_from_this<Connection> {
 
     /// Replaces the time that was set before.
     void end_after(Clock::duration patience);
+    /// The client is being sent an answer. On a slow line it may be busy with others for minutes, each behind a proxy
+    /// in a connection of its own. So it has more time, but after the usual one it gives way to newcomers.
+    void await_reader();
     void abort();
     /// Nothing more will be sent. The client may still be sending, and a closed socket would answer with a reset that
     /// overtakes our last words.
@@ -200,12 +204,14 @@ struct Connection : std::enable_shared_from_this<Connection> {
     /// changes.
     bool hold(std::size_t size);
 
+    bool is_idle() const { return idle_since && *idle_since <= Clock::now(); }
+
     Peer peer() const;
 
     tcp::socket socket;
     asio::steady_timer deadline;
     Network& network;
-    std::optional<Clock::time_point> idle_since = Clock::now();  // nothing is lost if it ends now
+    std::optional<Clock::time_point> idle_since = Clock::now();  // from then on, little is lost if it ends
     std::function<void()> when_stopping;                         // takes leave of the client when the server stops
 
 private:

@@ -118,7 +118,7 @@ awaitable<bool> send_file(Connection& connection, const ServedFile& file, std::u
         co_await connection.network.turn();
         Piece piece = co_await read_piece(connection.network, file, largest_piece, sent);
         if (!piece.size) co_return false;
-        connection.end_after(connection.network.patience);
+        connection.await_reader();
         error_code error;
         const auto count = connection.socket.write_some(asio::buffer(piece.text()), error);
         sent += count;
@@ -136,7 +136,7 @@ awaitable<bool> send(Connection& connection, const Request& request, Response& r
     const bool has_body = request.method != "HEAD";
     const std::array<asio::const_buffer, 2> parts{asio::buffer(head),
                                                   asio::buffer(has_body ? sent_text(response) : std::string_view())};
-    connection.end_after(connection.network.patience);
+    connection.await_reader();
     auto [error, count] = co_await asio::async_write(connection.socket, parts, as_result);
     if (error) co_return false;
     if (!response.file || !has_body) co_return true;

@@ -266,7 +266,7 @@ int Http2::frame_begins() {
 int Http2::request_begins(const nghttp2_frame& frame) {
     if (frame.headers.cat != NGHTTP2_HCAT_REQUEST) return 0;
     const auto id = frame.hd.stream_id;
-    connection->idle_since.reset();
+    connection->idle_since = in_time();
     exchanges[id] = std::make_shared<Exchange>(Exchange{.stream = id, .request = {.peer = peer}, .end_by = in_time()});
     return 0;
 }
@@ -428,8 +428,9 @@ ssize_t Http2::give_data(std::int32_t stream, std::size_t most, std::uint32_t& f
 /// What has been written takes up no more memory, whenever the client may take the rest.
 int Http2::send_data(const nghttp2_frame& frame, const std::uint8_t* head) {
     constexpr std::size_t head_size = 9;
-    network.outgoing.append(text_of(head, head_size)).append(std::exchange(given, {}));
     Exchange& exchange = *exchanges.at(frame.hd.stream_id);
+    network.outgoing.append(text_of(head, head_size)).append(std::exchange(given, {}));
+    connection->idle_since = in_time();
     if (exchange.ready.empty()) forget_text(exchange);
     return 0;
 }
@@ -621,10 +622,13 @@ void Http2::look_at_clock() {
         return end <= now;
     };
     if (has_passed(taken_by)) return abort();
-    if (connection->idle_since && has_passed(*connection->idle_since + network.patience))
+    if (exchanges.empty() && has_passed(*connection->idle_since + network.patience))
         nghttp2_session_terminate_session(session, NGHTTP2_NO_ERROR);
     for (const auto& [stream, exchange] : exchanges) {
-        if (!has_passed(exchange->end_by)) continue;
+        auto end_by = exchange->end_by;
+        // An answer may wait for as long as the client takes others.
+        if (exchange->left) end_by = std::max(end_by, *connection->idle_since) + network.more_for_readers;
+        if (!has_passed(end_by)) continue;
         // No other frame may come between those of a head, so that holds up all requests.
         if (exchange->stage == Stage::head) return abort();
         // If it has the whole answer, it has only not ended what it sends.

@@ -15,7 +15,8 @@ class Router;
 class Listener {
 public:
     /// Takes "host:port". Connections are accepted as soon as this returns; a failure says why they can't be.
-    /// A client has `patience` for a request's head, as much for its body, and for each piece of a large file.
+    /// A client has `patience` for a request's head and as much for its body, and ten times that for each piece of an
+    /// answer.
     static Result<std::unique_ptr<Listener>> open(const Router& router, std::string_view address,
                                                   std::chrono::milliseconds patience = std::chrono::seconds(30));
     /// Whether `open` would find the address free.
