@@ -333,6 +333,34 @@ TEST(Http, servesTheWebPlayersFolder) {
     EXPECT_THAT(answer_to(published, simple("GET", "/pkg?token=a")), HasSubstr("location: /arena/pkg/?token=a\r\n"));
 }
 
+std::atomic<std::uint64_t> sent;
+
+TEST(Http, countsWhatIsSentOfAFile) {
+    constexpr std::size_t size = 64 << 20;
+    static constexpr Route counted[] = {{"GET", "/", Access::none, [](ServerState& state, const Request&) {
+                                             return Response{.file = ServedFile::find(*state.options.player_dir),
+                                                             .counter = {std::shared_ptr<void>(), &sent},
+                                                             .afterwards = [] { permits.send(true); }};
+                                         }}};
+    const ScratchFolder folder;
+    put_file(folder / "large", "");
+    std::filesystem::resize_file(folder / "large", size);
+    const TestServer server(counted, {.player_dir = folder / "large"});
+    for (const auto ask : versions) {
+        sent = 0;
+        EXPECT_THAT(ask(server, simple("HEAD", "/")), HasStatus("200"));
+        EXPECT_TRUE(permits.receive({}));
+        EXPECT_EQ(sent, 0u);
+        EXPECT_EQ(body_of(ask(server, simple("GET", "/"))).size(), size);
+        EXPECT_TRUE(permits.receive({}));
+        EXPECT_EQ(sent, size);
+    }
+    sent = 0;
+    Client(server).send(simple("GET", "/")).read(10);
+    EXPECT_TRUE(permits.receive({}));
+    EXPECT_LT(sent, size / 4);
+}
+
 TEST(Http, givesAClientThatReadsSlowlyAllOfALargeFile) {
     constexpr std::size_t size = 256 << 20;  // far more than the sockets hold
     constexpr auto patience = 3s;

@@ -16,7 +16,7 @@ TEST(Traffic, countsWhatWasSentWithinTheWindow) {
     EXPECT_EQ(traffic.window_used_bytes(3600, 10'000), 0u);
     traffic.take_snapshot(3600, 10'000);
     traffic.add_sent(100);
-    traffic.add_cart_sent(50);
+    traffic.cart_sent += 50;
     traffic.add_recv(7);
     EXPECT_EQ(traffic.window_used_bytes(3600, 10'060), 150u);
     traffic.take_snapshot(3600, 13'000);

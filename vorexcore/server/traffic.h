@@ -19,10 +19,9 @@ class TrafficCounters {
 public:
     void add_sent(std::uint64_t bytes) { sent_total += bytes, sent_since_log += bytes; }
     void add_recv(std::uint64_t bytes) { recv_total += bytes, recv_since_log += bytes; }
-    void add_cart_sent(std::uint64_t bytes) { cart_sent += bytes; }
 
     std::atomic<std::uint64_t> sent_total = 0, recv_total = 0;  // of players' connections
-    std::atomic<std::uint64_t> cart_sent = 0;                   // game archives served for download
+    std::atomic<std::uint64_t> cart_sent = 0;                   // of game archives, to whoever downloads them
     std::atomic<std::uint64_t> connections = 0;                 // of players, open now
 
     /// Takes over what an earlier run has left, before anything else is counted.

@@ -55,12 +55,12 @@ Response download_cart_handler(ServerState& state, const Request& request) {
     if (use && use->reached) throw HttpError(503);
     auto file = ServedFile::find(cart->path);
     if (!file) throw HttpError(500);
-    if (request.method != "HEAD") state.traffic->add_cart_sent(file->size());
     return {.type = "application/octet-stream",
             .headers = {attachment(cart->file_name),
                         {"X-VorexCart-SHA256", cart->sha256_hex},
                         {"cache-control", "public, max-age=3600"}},
             .file = std::move(file),
+            .counter = {state.traffic, &state.traffic->cart_sent},
             .afterwards = [cart] {}};  // a restart in development would delete it
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <sys/stat.h>
 
+#include <atomic>
 #include <cstdint>
 #include <ctime>
 #include <filesystem>
@@ -83,6 +84,7 @@ struct Response {
     std::shared_ptr<const ServedFile> file;
     std::shared_ptr<Upgrade> upgrade;  // the connection goes on as a WebSocket
 
+    std::shared_ptr<std::atomic<std::uint64_t>> counter;  // grows by what the client is sent of the body
     std::function<void()> afterwards;  // runs once it is written, or the client has gone; mustn't wait
     /// In place of all the above, for a handler that answers later without holding a thread. It gets the means to do
     /// so at once; the request is gone afterwards.

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <array>
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/read_size.hpp>
@@ -11,6 +12,7 @@
 
 #include "vorexcore/server/http/routes.h"
 #include "vorexcore/server/network/exchange.h"
+#include "vorexcore/server/network/sockets.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex::network {
@@ -112,16 +114,17 @@ awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buf
     co_return false;
 }
 
-/// While the client takes nothing, this holds no piece, and the file isn't open.
-awaitable<bool> send_file(Connection& connection, const ServedFile& file, std::uint64_t sent) {
-    while (sent < file.size()) {
+/// While the client takes nothing, this holds no piece, and the file isn't open. `sent` is how much of it has gone.
+awaitable<bool> send_file(Connection& connection, const Response& response, std::uint64_t& sent) {
+    while (sent < response.file->size()) {
         co_await connection.network.turn();
-        Piece piece = co_await read_piece(connection.network, file, largest_piece, sent);
+        Piece piece = co_await read_piece(connection.network, *response.file, largest_piece, sent);
         if (!piece.size) co_return false;
         connection.await_reader();
         error_code error;
         const auto count = connection.socket.write_some(asio::buffer(piece.text()), error);
         sent += count;
+        if (response.counter) *response.counter += count;
         if (count == piece.size) continue;
         piece = {};  // the rest is read again
         if (error && error != asio::error::would_block) co_return false;
@@ -137,11 +140,16 @@ awaitable<bool> send(Connection& connection, const Request& request, Response& r
     const std::array<asio::const_buffer, 2> parts{asio::buffer(head),
                                                   asio::buffer(has_body ? sent_text(response) : std::string_view())};
     connection.await_reader();
-    auto [error, count] = co_await asio::async_write(connection.socket, parts, as_result);
-    if (error) co_return false;
-    if (!response.file || !has_body) co_return true;
-    const std::size_t sent = std::exchange(response.body, {}).size();
-    co_return co_await send_file(connection, *response.file, sent);
+    const auto [error, count] = co_await asio::async_write(connection.socket, parts, as_result);
+    std::uint64_t sent = count - std::min(count, head.size());
+    if (response.counter) *response.counter += sent;
+    bool is_whole = !error;
+    if (is_whole && response.file && has_body) {
+        std::string().swap(response.body);
+        is_whole = co_await send_file(connection, response, sent);
+    }
+    if (!is_whole && response.counter) *response.counter -= std::min(sent, unsent(connection.socket));
+    co_return is_whole;
 }
 
 /// Reads on until the client has seen the answer and closes, or the time is over.

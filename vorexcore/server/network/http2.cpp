@@ -429,6 +429,7 @@ ssize_t Http2::give_data(std::int32_t stream, std::size_t most, std::uint32_t& f
 int Http2::send_data(const nghttp2_frame& frame, const std::uint8_t* head) {
     constexpr std::size_t head_size = 9;
     Exchange& exchange = *exchanges.at(frame.hd.stream_id);
+    if (exchange.response.counter) *exchange.response.counter += given.size();
     network.outgoing.append(text_of(head, head_size)).append(std::exchange(given, {}));
     connection->idle_since = in_time();
     if (exchange.ready.empty()) forget_text(exchange);

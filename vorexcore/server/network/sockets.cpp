@@ -1,8 +1,10 @@
 #include "vorexcore/server/network/sockets.h"
 
 #include <fmt/core.h>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 
 #include <algorithm>
@@ -27,6 +29,11 @@ std::size_t most_connections() {
 bool has_left(tcp::socket& socket) {
     pollfd state{.fd = socket.native_handle(), .events = POLLRDHUP, .revents = 0};
     return ::poll(&state, 1, 0) > 0;
+}
+
+std::uint64_t unsent(tcp::socket& socket) {
+    int size = 0;
+    return ::ioctl(socket.native_handle(), SIOCOUTQNSD, &size) ? 0 : std::uint64_t(size);
 }
 
 static void set_option(auto& socket, int level, int name, int value) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <boost/asio/ip/tcp.hpp>
 #include <cstddef>
+#include <cstdint>
 #include <string_view>
 
 #include "vorexerror/result.h"
@@ -20,6 +21,8 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address);
 
 /// Whether the client has already closed its side.
 bool has_left(tcp::socket& socket);
+/// What was written, but hasn't gone to the client yet.
+std::uint64_t unsent(tcp::socket& socket);
 
 /// For a connection that stays open and carries small messages.
 void prepare_for_play(tcp::socket& socket);
