@@ -24,6 +24,8 @@ TEST(Traffic, countsWhatWasSentWithinTheWindow) {
     EXPECT_EQ(traffic.window_used_bytes(3600, 13'600), 151u);
     EXPECT_EQ(traffic.window_used_bytes(3600, 13'601), 1u) << "the first snapshot has left the window";
     EXPECT_EQ(traffic.window_used_bytes(3600, 99'000), 151u) << "the oldest counts when all are too old";
+    traffic.take_snapshot(3600, 12'000);
+    EXPECT_EQ(traffic.window_used_bytes(3600, 15'600), 0u) << "the clock has gone back";
 }
 
 TEST(Traffic, goesOnWhereTheLastRunStopped) {
@@ -37,17 +39,19 @@ TEST(Traffic, goesOnWhereTheLastRunStopped) {
     ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 4000, 100}));
     ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 1800, 500}));
     ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 60, 900}));
+    ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() + 9000, 600}));  // the clock was ahead
 
     TrafficCounters traffic;
     restore_traffic(traffic, cap, **store);
     traffic.add_sent(30);
     EXPECT_EQ(traffic.window_used_bytes(3600, unix_time()), 430u);
 
-    std::stop_source stop;
-    stop.request_stop();
-    bandwidth_task(traffic, cell, **store, stop.get_token());
+    std::jthread task([&](const std::stop_token& stop) { bandwidth_task(traffic, cell, **store, stop); });
+    while ((*store)->load_bandwidth_snapshots(0)->size() != 3) std::this_thread::yield();  // those within the window
     EXPECT_EQ((*store)->latest_bandwidth_total()->value(), 930);
-    EXPECT_EQ((*store)->load_bandwidth_snapshots(0)->size(), 3u) << "what is older than the window is removed";
+    traffic.add_sent(1);
+    task.request_stop(), task.join();
+    EXPECT_EQ((*store)->latest_bandwidth_total()->value(), 931);
 }
 
 TEST(Traffic, reachesTheCapWithItsLastByte) {

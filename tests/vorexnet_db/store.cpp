@@ -283,9 +283,9 @@ TEST_P(Store, KeepsAConsumableUntilItIsTaken) {
 TEST_P(Store, RemembersTheTraffic) {
     const auto store = open();
     EXPECT_EQ(*store->latest_bandwidth_total(), std::nullopt);
-    for (const BandwidthSnapshot snapshot : {BandwidthSnapshot{60, 5}, {180, 20}, {120, 9}, {120, 10}})
+    for (const BandwidthSnapshot snapshot : {BandwidthSnapshot{60, 5}, {180, 20}, {120, 9}, {120, 10}, {999, 7}})
         EXPECT_TRUE(store->upsert_bandwidth_snapshot(snapshot));
-    EXPECT_TRUE(store->prune_bandwidth_snapshots(120));
+    EXPECT_TRUE(store->prune_bandwidth_snapshots(120, 180));
     std::vector<std::int64_t> totals;
     for (auto& snapshot : *store->load_bandwidth_snapshots(0)) totals.push_back(snapshot.total);
     EXPECT_THAT(totals, ElementsAre(10, 20));

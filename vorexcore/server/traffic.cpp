@@ -43,6 +43,7 @@ void TrafficCounters::restore(const std::vector<BandwidthSnapshot>& window, std:
 BandwidthSnapshot TrafficCounters::take_snapshot(std::int64_t window_secs, std::int64_t now) {
     const BandwidthSnapshot snapshot{now, std::int64_t(running_total())};
     std::lock_guard lock(mutex);
+    while (!snapshots.empty() && snapshots.back().ts_secs > now) snapshots.pop_back();
     snapshots.push_back(snapshot);
     // One from before the window stays: it says where the window begins.
     while (snapshots.size() > 2 && snapshots[1].ts_secs < now - window_secs) snapshots.pop_front();
@@ -111,10 +112,13 @@ std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const Traffic
 
 void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerStore& store) {
     // Traffic that can't be read is no reason to keep players out.
-    const auto window = store.load_bandwidth_snapshots(unix_time() - cap.window_secs());
+    const auto now = unix_time();
+    std::vector<BandwidthSnapshot> window;
+    if (auto loaded = store.load_bandwidth_snapshots(now - cap.window_secs())) window = *std::move(loaded);
+    std::erase_if(window, [&](auto& one) { return one.ts_secs > now; });  // the clock was ahead
     const auto latest = store.latest_bandwidth_total();
-    const auto total = latest ? latest->value_or(0) : 0;
-    traffic.restore(window ? *window : std::vector<BandwidthSnapshot>(), total);
+    const auto total = !window.empty() ? window.back().total : latest ? latest->value_or(0) : 0;
+    traffic.restore(window, total);
     if (total) say("Bandwidth cap: hydrated from DB (last persisted total = {} bytes)", total);
 }
 
@@ -126,11 +130,11 @@ void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, Serve
         const auto window = cap.get().window_secs(), now = unix_time();
         if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
             warn("[bandwidth] persist snapshot failed: {}", saved.error());
-        (void)store.prune_bandwidth_snapshots(now - window);
+        (void)store.prune_bandwidth_snapshots(now - window, now);
+        if (stop.stop_requested()) return;
         next += std::chrono::seconds(log_period_secs);
         never.wait_until(lock, stop, next, [] { return false; });
-        if (stop.stop_requested()) return;
-        say("{}", traffic.log_line());
+        if (!stop.stop_requested()) say("{}", traffic.log_line());
     }
 }
 

@@ -27,7 +27,7 @@ public:
     /// Takes over what an earlier run has left, before anything else is counted.
     void restore(const std::vector<BandwidthSnapshot>& window, std::int64_t total);
     std::uint64_t running_total() const { return sent_total + cart_sent + restored_total; }
-    /// Notes the running total, and forgets what the window no longer needs.
+    /// Notes the running total, and forgets what the window no longer needs, or what a clock that was ahead has left.
     BandwidthSnapshot take_snapshot(std::int64_t window_secs, std::int64_t now);
     /// What was sent within the last seconds.
     std::uint64_t window_used_bytes(std::int64_t window_secs, std::int64_t now) const;
@@ -84,7 +84,7 @@ std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const Traffic
 /// Goes on counting where the last run of the server stopped.
 void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerStore& store);
 
-/// Saves a snapshot at once and then every minute, each time with a line for the log. Returns when it is stopped.
+/// Saves a snapshot at once and then every minute, with a line for the log, and a last one when it is stopped.
 void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, ServerStore& store, std::stop_token stop);
 
 /// Whether a client's bytes count: not for clients on this machine. A proxy on this machine speaks for its clients with

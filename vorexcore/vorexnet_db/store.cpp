@@ -94,8 +94,9 @@ Result<std::vector<BandwidthSnapshot>> ServerStore::load_bandwidth_snapshots(std
         ask("SELECT ts_secs, total FROM {bandwidth_snapshots} WHERE ts_secs >= $1 ORDER BY ts_secs", {since_ts_secs}));
 }
 
-Result<> ServerStore::prune_bandwidth_snapshots(std::int64_t before_ts_secs) {
-    return done("prune snapshots: ", ask("DELETE FROM {bandwidth_snapshots} WHERE ts_secs < $1", {before_ts_secs}));
+Result<> ServerStore::prune_bandwidth_snapshots(std::int64_t before_ts_secs, std::int64_t after_ts_secs) {
+    return done("prune snapshots: ", ask("DELETE FROM {bandwidth_snapshots} WHERE ts_secs < $1 OR ts_secs > $2",
+                                         {before_ts_secs, after_ts_secs}));
 }
 
 Result<std::optional<std::int64_t>> ServerStore::latest_bandwidth_total() {

@@ -73,7 +73,8 @@ public:
 
     Result<> upsert_bandwidth_snapshot(BandwidthSnapshot snapshot);
     Result<std::vector<BandwidthSnapshot>> load_bandwidth_snapshots(std::int64_t since_ts_secs);  // oldest first
-    Result<> prune_bandwidth_snapshots(std::int64_t before_ts_secs);
+    /// Removes those before the first time and after the second.
+    Result<> prune_bandwidth_snapshots(std::int64_t before_ts_secs, std::int64_t after_ts_secs);
     Result<std::optional<std::int64_t>> latest_bandwidth_total();
 
     // Names of accounts are the same name in any case.

@@ -113,6 +113,7 @@ Result<> run_server(std::span<const char* const> arguments, std::string_view str
     const auto limit = limit_the_end(state.current_net_manager());
     state.current_net_manager()->stop();
     listener->stop();
+    traffic.request_stop(), traffic.join();  // once the last byte has been counted
     say("[VorexNet] Server stopped");
     if (is_set_up())
         say("\n{0}\nFirst-run setup complete.\nRestart the server to apply the new admin password + JWT secret.\n{0}",
