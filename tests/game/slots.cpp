@@ -182,7 +182,7 @@ TEST(TheEnd, ofTheHostsProgramEndsNothingInDevelopment) {
 TEST(TheEnd, ofTheServerSavesOpenFiles) {
     RunningServer server(R"(
 OPEN "diary.txt" FOR OUTPUT AS #1
-PRINT #1, "slot " + ME.SLOT
+PRINT #1, "x" * 9000000 + ME.SLOT
 DELAY UNTIL "ready"
 EVENT CLIENT 1 "Written"
 )" + stay);
@@ -190,9 +190,11 @@ EVENT CLIENT 1 "Written"
     ann.signal_host("ready"), ann.signal_own("ready");
     ann.await("Written"), ann.await("Written");
     server.signal(SIGTERM);
+    ASSERT_TRUE(server.logged("Server shutting down"));
+    server.signal(SIGTERM);  // a launcher passes on what the server has had already
     EXPECT_THAT(ann.up_to("closed"), ElementsAre(terminated("Host"), "closed"));
     EXPECT_EQ(server.status(), 0);
-    EXPECT_EQ(server.saved("diary.txt"), "slot 0");
+    EXPECT_EQ(server.saved("diary.txt"), std::string(9'000'000, 'x') + "0");
 }
 
 TEST(AFault, endsOnlyThePlayerInWhoseProgramItIs) {

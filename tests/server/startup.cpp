@@ -332,17 +332,30 @@ TEST_F(Startup, GoesOnWithoutACatalogThatCannotBeRead) {
     EXPECT_THAT(printed([&] { EXPECT_TRUE(load()); }), HasSubstr("(0 product(s); mock backend)\n"));
 }
 
+TEST(ServerStopSignalDeathTest, IsNoneThatTheServerWasStartedToIgnore) {
+    const auto started = [] {
+        ::signal(SIGHUP, SIG_IGN);
+        ServerStopSignal signal;
+        raise(SIGHUP);
+        _exit(ServerStopSignal::is_pending() || signal.wait_for(std::chrono::milliseconds(1)));
+    };
+    EXPECT_EXIT(started(), testing::ExitedWithCode(0), "");
+}
+
 TEST(ServerStopSignalDeathTest, IsTakenOnceInOrder) {
     const auto stopped = [] {
         ServerStopSignal signal;
         if (ServerStopSignal::is_pending() || signal.wait_for(std::chrono::milliseconds(1))) _exit(1);
         raise(SIGHUP);
         if (!ServerStopSignal::is_pending() || !signal.wait_for(std::chrono::milliseconds(0))) _exit(2);
+        raise(SIGINT);  // as a launcher passes on
+        signal.heed_the_next();
         raise(SIGHUP);  // closing a terminal does that
+        std::fputs("still here", stderr);
         raise(SIGINT);  // impatient
         _exit(3);
     };
-    EXPECT_EXIT(stopped(), testing::KilledBySignal(SIGINT), "");
+    EXPECT_EXIT(stopped(), testing::KilledBySignal(SIGINT), "still here");
 }
 
 }  // namespace

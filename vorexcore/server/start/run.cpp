@@ -75,10 +75,12 @@ bool has_game(const ServerState& state) { return state.options.dev || state.curr
 /// Until this is gone, the programs have half a minute to end. One can't be stopped inside a long call of its
 /// language's library, and a server that never ends is never started again. What is open is saved long before, as
 /// whoever has asked for the stop may not wait that long.
-std::jthread limit_the_end(std::shared_ptr<NetManager> game) {
-    return std::jthread([game = std::move(game)](const std::stop_token& has_ended) {
+std::jthread limit_the_end(std::shared_ptr<NetManager> game, const ServerStopSignal& asked) {
+    return std::jthread([game = std::move(game), &asked](const std::stop_token& has_ended) {
         constexpr auto usual = 7s, patience = 30s;  // a purchase may put off a program's end for 5 s
-        if (!channel_wait(usual, has_ended)) return;
+        if (!channel_wait(1s, has_ended)) return;
+        asked.heed_the_next();
+        if (!channel_wait(usual - 1s, has_ended)) return;
         const std::jthread saving([&] { game->save_open_files(); });
         if (!channel_wait(patience - usual, has_ended)) return;
         game->name_unsaved_files();
@@ -110,7 +112,7 @@ Result<> run_server(std::span<const char* const> arguments, std::string_view str
     while (has_game(state) && !is_set_up() && !stop.wait_for(100ms)) continue;
 
     say("[VorexNet] Server shutting down");
-    const auto limit = limit_the_end(state.current_net_manager());
+    const auto limit = limit_the_end(state.current_net_manager(), stop);
     state.current_net_manager()->stop();
     listener->stop();
     traffic.request_stop(), traffic.join();  // once the last byte has been counted

@@ -9,7 +9,10 @@ static sigset_t stop_signals() {
     sigemptyset(&set);
     sigaddset(&set, SIGINT);
     sigaddset(&set, SIGTERM);
-    sigaddset(&set, SIGHUP);  // the operator's terminal is gone; `nohup` still keeps that from the server
+    // The operator's terminal is gone. `nohup` has that ignored, but blocked and waited for, it would come still. The
+    // others count even so: scripts have SIGINT ignored in all that they start beside them, and end it by that.
+    struct sigaction action = {};
+    if (::sigaction(SIGHUP, nullptr, &action) == 0 && action.sa_handler != SIG_IGN) sigaddset(&set, SIGHUP);
     return set;
 }
 
@@ -19,12 +22,18 @@ ServerStopSignal::ServerStopSignal() {
 }
 
 bool ServerStopSignal::wait_for(std::chrono::milliseconds time) {
-    auto set = stop_signals();
+    const auto set = stop_signals();
     const timespec most{time.count() / 1000, time.count() % 1000 * 1'000'000};
-    if (sigtimedwait(&set, nullptr, &most) < 0) return false;
+    if (sigtimedwait(&set, nullptr, &most) > 0) was_asked = true;
+    return was_asked;
+}
+
+void ServerStopSignal::heed_the_next() const {
+    if (!was_asked) return;
+    auto set = stop_signals();
     sigdelset(&set, SIGHUP);  // a terminal that closes says so several times
+    for (const timespec none{}; sigtimedwait(&set, nullptr, &none) > 0;) continue;
     pthread_sigmask(SIG_UNBLOCK, &set, nullptr);
-    return true;
 }
 
 bool ServerStopSignal::is_pending() {
