@@ -10,9 +10,12 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/memory_reserve.h"
+#include "vorexcore/exec/thread_reserve.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
+
+constexpr std::size_t most_reserved = 4;  // so that no program takes the last threads from all others
 
 struct ThreadTable::Run {
     std::string name;
@@ -46,18 +49,26 @@ void ThreadTable::carry_out(Runs& among, Runs::iterator run, std::unique_lock<st
     hold.lock();
 }
 
-/// Runs what waits. A new thread costs ten times what waking one does, so it stays for a while.
+/// Runs what waits. A new thread costs ten times what waking one does, so it stays for a while, and the last one for
+/// good: there may be no other to be had later.
 void ThreadTable::work(Worker& worker) {
     constexpr auto patience = std::chrono::seconds(2);
     std::unique_lock hold(lock);
+    const auto is_awaited = [&] { return joining || !waiting.empty(); };
     for (;;) {
         ++idle;
-        arrived.wait_for(hold, patience, [&] { return joining || !waiting.empty(); });
+        if (shared == 1)
+            arrived.wait(hold, is_awaited);
+        else
+            arrived.wait_for(hold, patience, is_awaited);
         --idle;
-        if (waiting.empty()) break;
-        const auto run = waiting.begin();
-        running.splice(running.end(), waiting, run);
-        carry_out(running, run, hold);
+        if (!waiting.empty()) {
+            const auto run = waiting.begin();
+            running.splice(running.end(), waiting, run);
+            carry_out(running, run, hold);
+        } else if (joining || shared > 1) {
+            break;
+        }
     }
     --shared;
     worker.ended = true;
@@ -90,7 +101,7 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
         if (waiting.size() > idle && shared < most_at_once) {
             Worker& worker = workers.emplace_back();
             try {
-                worker.thread = std::thread([this, &worker] { work(worker); });
+                worker.thread = start_thread([this, &worker] { work(worker); }, shared < most_reserved);
                 ++shared;
             } catch (const std::system_error&) {
                 workers.pop_back();
@@ -113,11 +124,12 @@ bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> c
         std::lock_guard hold(lock);
         const auto goes_on = [](const auto& run) { return !run->asked.stopped(); };
         if (std::size_t(std::ranges::count_if(on_their_own, goes_on)) >= most_on_their_own) return false;
-        worker.front().thread = std::thread([this, &worker = worker.front(), run = made.begin()] {
+        const auto run_it = [this, &worker = worker.front(), run = made.begin()] {
             std::unique_lock own(lock);
             carry_out(on_their_own, run, own);
             worker.ended = true;
-        });
+        };
+        worker.front().thread = start_thread(run_it, on_their_own.size() < most_reserved);
         on_their_own.splice(on_their_own.end(), made);
         workers.splice(workers.end(), worker);
         ended = take_ended();

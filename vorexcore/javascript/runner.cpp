@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "vorexcore/exec/events.h"
+#include "vorexcore/exec/thread_reserve.h"
 #include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/engine.h"
 #include "vorexcore/javascript/errors.h"
@@ -100,7 +101,7 @@ void Runner::enter(ExecContext& context, const std::function<void(JavaScriptCall
 void Runner::run(ExecContext& context) {
     auto text = script::read_main_file(*code, session, context, main_file);
     if (!text) return;
-    thread = std::thread(&Runner::live, this);
+    thread = start_thread([this] { live(); });
 
     // Only a turn can tell that nothing is open: a callback may be between clearing one timeout and setting the next.
     bool is_over = false;

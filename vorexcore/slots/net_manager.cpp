@@ -8,6 +8,7 @@
 
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/memory_reserve.h"
+#include "vorexcore/exec/thread_reserve.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/slots/player_slot.h"
 #include "vorexerror/log.h"
@@ -65,7 +66,7 @@ public:
 private:
     struct Seat {
         std::shared_ptr<PlayerSlot> player;
-        std::jthread thread = {};
+        std::thread thread = {};
         bool is_empty = false;  // nothing is left but to join the thread
         bool was_named = false;
     };
@@ -143,6 +144,10 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
     // A page that is reloaded comes back before its old program has ended, which a purchase can put off for 5 s.
     constexpr auto patience = 7s;
     NetState& state = *game.state;
+    if (!keep_thread_reserve()) {
+        warn("[NetManager] Warning: the system grants no more threads, so nobody else can join");
+        return nullptr;
+    }
     game.farewells.wait();
     const auto slot = state.add_player(identity, outbox, patience);
     if (!slot) return nullptr;
@@ -161,7 +166,7 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
         }
         std::list<Seat> made;
         Seat& seat = made.emplace_back(Seat{player});
-        seat.thread = std::jthread([this, &seat] { run_player(seat); });
+        seat.thread = start_thread([this, &seat] { run_player(seat); });
         seats.splice(seats.end(), made);
         return player;
     } catch (const std::exception& fault) {
@@ -224,6 +229,7 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             seat->player->free_program();  // a large one takes its time
             seat->player.reset();
             keep_memory_reserve();
+            keep_thread_reserve();
             hold.lock();
             seats.erase(seat);
             emptied.notify_all();

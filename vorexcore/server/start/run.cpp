@@ -28,10 +28,10 @@ const std::string cannot_listen = "[HTTP] Management server error: ";
 constexpr const char* stored_address =
     "\nThis address is stored in the settings. Start the server with --addr to listen on another one.";
 
-/// What the server, the host's program and the first players need. Where the system grants fewer, one that is missing
-/// later would end the process without a word.
+/// What the server, the host's program, the reserve and the first players need. Where the system grants fewer, one that
+/// is missing later would end the process without a word.
 Result<> check_threads() try {
-    constexpr int needed = 32;
+    constexpr int needed = 40;
     std::mutex gate;
     std::vector<std::jthread> threads;
     const std::lock_guard closed(gate);  // until all are there
@@ -75,7 +75,7 @@ bool has_game(const ServerState& state) { return state.options.dev || state.curr
 /// Until this is gone, the programs have half a minute to end. One can't be stopped inside a long call of its
 /// language's library, and a server that never ends is never started again. What is open is saved long before, as
 /// whoever has asked for the stop may not wait that long.
-std::jthread limit_the_end(std::shared_ptr<NetManager> game, const ServerStopSignal& asked) {
+std::jthread limit_the_end(std::shared_ptr<NetManager> game, const ServerStopSignal& asked) try {
     return std::jthread([game = std::move(game), &asked](const std::stop_token& has_ended) {
         constexpr auto usual = 7s, patience = 30s;  // a purchase may put off a program's end for 5 s
         if (!channel_wait(1s, has_ended)) return;
@@ -87,7 +87,7 @@ std::jthread limit_the_end(std::shared_ptr<NetManager> game, const ServerStopSig
         warn("[VorexNet] Warning: a program can't be stopped; the server ends without it");
         std::_Exit(0);
     });
-}
+} catch (const std::system_error&) { return {}; }  // the system has no thread for it, and few programs need it
 
 }  // namespace
 
