@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <string_view>
 
+#include "vorexcore/exec/thread_reserve.h"
 #include "vorexcore/slots/alone.h"
 
 int main(int count, char** arguments) {
@@ -22,6 +23,7 @@ int main(int count, char** arguments) {
     }
     setvbuf(stdout, nullptr, _IOLBF, 0);
     std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow fails as on a full disk
+    vorex::ensure_thread_stacks();
     const auto code = vorex::play_alone(arguments[count - 1], debugged);
     if (code) return static_cast<int>(*code);
     std::fprintf(stderr, "%s\n", code.error().c_str());

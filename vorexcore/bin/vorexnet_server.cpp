@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <span>
 
+#include "vorexcore/exec/thread_reserve.h"
 #include "vorexcore/server/start/run.h"
 
 int main(int count, char** arguments) {
@@ -13,6 +14,7 @@ int main(int count, char** arguments) {
     // Else the allocator learns to keep such pieces as large files take up, for each thread that has read one.
     mallopt(M_MMAP_THRESHOLD, 4 << 20);
     mallopt(M_TRIM_THRESHOLD, 8 << 20);
+    vorex::ensure_thread_stacks();
     const auto served = vorex::run_server(std::span<const char* const>(arguments, std::size_t(count)).subspan(1));
     if (served) return 0;
     std::fprintf(stderr, "%s\n", served.error().c_str());

@@ -1,5 +1,7 @@
 #include "vorexcore/exec/thread_reserve.h"
 
+#include <pthread.h>
+
 #include <future>
 #include <list>
 #include <mutex>
@@ -53,6 +55,17 @@ std::thread start_thread(std::function<void()> work, bool may_take_reserve) {
         spares.pop_front();
         return woken;
     }
+}
+
+void ensure_thread_stacks() {
+    constexpr std::size_t needed = 8 << 20;
+    pthread_attr_t attributes;
+    std::size_t size = 0;
+    if (pthread_getattr_default_np(&attributes)) return;
+    if (!pthread_attr_getstacksize(&attributes, &size) && size < needed &&
+        !pthread_attr_setstacksize(&attributes, needed))
+        pthread_setattr_default_np(&attributes);
+    pthread_attr_destroy(&attributes);
 }
 
 }  // namespace vorex

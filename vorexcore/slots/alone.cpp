@@ -16,6 +16,7 @@
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/exec/storefront.h"
+#include "vorexcore/exec/thread_reserve.h"
 #include "vorexcore/media/default_answers.h"
 #include "vorexcore/media/sound/video_commands.h"
 #include "vorexcore/purchases/catalog_file.h"
@@ -220,7 +221,8 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy
             (void)terminal->send(std::move(command));
         }
     });
-    run_program(*game.program, program, ticker);
+    // The process's first thread may have too small a stack.
+    start_thread([&] { run_program(*game.program, program, ticker); }).join();
     return terminal->code.load();
 }
 
