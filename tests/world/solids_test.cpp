@@ -170,6 +170,34 @@ TEST_F(Solids, ClimbsAStaircaseOfRampsAtAnySpeed) {
     }
 }
 
+TEST_F(Solids, AFloorLeavesTheMiddleOfASwingAlone) {
+    boundary(wall("floor", -5000, 32, 5000, 50));
+    sprite(1, 525);
+    solid(1);
+    set(1, [](SpriteState& state) { state.bbox = {0.25, 0, 0.75, 1}; });
+    behave(1, {acceleration(0, 0.5), Cmd::BOscillate{.amp_x = n(14), .amp_y = n(0), .speed = n(7)}});
+    EXPECT_THAT(xs(1, 1000), testing::Each(testing::AllOf(testing::Ge(511), testing::Le(539))));
+}
+
+TEST_F(Solids, NobodyTouchesWhatIsLevelWithTheirFloor) {
+    const struct {
+        float top;
+        double pull, size, speed;
+    } cases[] = {{159, 0.35, 28, 1.5}, {358.2f, 0.7, 8, 2}, {184.1f, 0.6, 27, -1.5}, {161.4f, 0.6, 33, -1}};
+    for (const auto& [top, pull, size, speed] : cases) {
+        boundary(wall("floor", -5000, top, 5000, top + 20));
+        sprite(1, 0, top - 100, "hero"), sprite(2, -3200, top, "lava");
+        solid(1);
+        set(1, [size = size](SpriteState& state) { state.scale_y = size / 32; });
+        set(2, [](SpriteState& state) { state.scale_x = 200; });
+        behave(1, {acceleration(0, pull), velocity(speed, 0), on_collision()});
+        steps(300);
+        EXPECT_THAT(records(), testing::Each(testing::HasSubstr("floor"))) << top;
+        EXPECT_THAT(collisions(false), IsEmpty()) << top;
+        world.remove_program(0);
+    }
+}
+
 TEST_F(Solids, AShelfHoldsFromAboveAlone) {
     sprite(1, 0, 60);
     solid(1);

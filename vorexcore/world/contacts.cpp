@@ -8,19 +8,13 @@
 namespace vorex {
 namespace {
 
-bool overlap(const CollisionBox& a, const CollisionBox& b) {
-    return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
-}
 CollisionBox widened(const CollisionBox& box, double by = touching_within) {
     return {box.x1 - by, box.y1 - by, box.x2 + by, box.y2 + by};
 }
 
 /// Nothing but two corners are near each other.
 bool meet_at_corner(const CollisionBox& a, const CollisionBox& b) {
-    const auto apart = [](double a1, double a2, double b1, double b2) {
-        return a1 >= b2 - equal_within || b1 >= a2 - equal_within;
-    };
-    return apart(a.x1, a.x2, b.x1, b.x2) && apart(a.y1, a.y2, b.y1, b.y2);
+    return !overlap(a.x1, a.x2, b.x1, b.x2) && !overlap(a.y1, a.y2, b.y1, b.y2);
 }
 
 /// Something that a sprite touches.
@@ -49,15 +43,15 @@ void touched_edges(const WorldBoundary& one, const CollisionBox& box, Visit foun
     const CollisionBox& other = one.box;
     if (!overlap(box, other)) return;
     if (one.boundary.enclosure) {
-        const bool crossed[] = {box.y1<other.y1, box.y2> other.y2, box.x1<other.x1, box.x2> other.x2};
+        const double beyond[] = {other.y1 - box.y1, box.y2 - other.y2, other.x1 - box.x1, box.x2 - other.x2};
         for (const Edge side : {Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT})
-            if (crossed[std::size_t(side)]) found(side);
+            if (beyond[std::size_t(side)] > equal_within) found(side);
         return;
     }
     if (!one.boundary.slope) return found(met_edge(box, other));
     const SlopeCorner corner = *one.boundary.slope;
     const double beyond = -gap_to_line(other, corner, box);
-    if (beyond <= 0) return;
+    if (beyond <= equal_within) return;
     // The line stands in for the two sides that aren't solid.
     Edge met = Edge::SLOPE;
     double least = beyond;

@@ -14,7 +14,7 @@ struct Standing {
     GridPlace in_grid = {};
 
     bool overlaps(const Standing& other) const {
-        return box.x1 < other.box.x2 && other.box.x1 < box.x2 && box.y1 < other.box.y2 && other.box.y1 < box.y2 &&
+        return overlap(box, other.box) &&
                (!(is_polygon || other.is_polygon) || colliders_meet(*collider, *other.collider));
     }
 };

@@ -32,10 +32,6 @@ struct Obstacle {
 CollisionBox shifted(const CollisionBox& box, Point by) {
     return {box.x1 + by.x, box.y1 + by.y, box.x2 + by.x, box.y2 + by.y};
 }
-bool overlap(double a1, double a2, double b1, double b2) { return a1 < b2 - equal_within && b1 < a2 - equal_within; }
-bool overlap(const CollisionBox& a, const CollisionBox& b) {
-    return overlap(a.x1, a.x2, b.x1, b.x2) && overlap(a.y1, a.y2, b.y1, b.y2);
-}
 
 /// The nearest thing in one direction, and all that stands equally near.
 struct Stop {
@@ -387,10 +383,9 @@ struct Holding {
 
 /// A swing that meets something leaves the place alone around which it swings.
 void stop_swing_at(double& place, double& swing, double at) {
-    if (at == place) return;
-    const double middle = place - swing;
-    swing = at < place ? at - std::min(middle, at) : at - std::max(middle, at);
+    const double middle = place - swing, back = at - place;
     place = at;
+    if (std::abs(back) > equal_within) swing = at - (back < 0 ? std::min(middle, at) : std::max(middle, at));
 }
 
 }  // namespace

@@ -26,6 +26,14 @@ namespace vorex {
 constexpr double equal_within = 0.001;  // pixels
 constexpr double touching_within = 1;
 
+/// By more than rounding leaves between things that lie against each other.
+inline bool overlap(double a1, double a2, double b1, double b2) {
+    return a1 < b2 - equal_within && b1 < a2 - equal_within;
+}
+inline bool overlap(const CollisionBox& a, const CollisionBox& b) {
+    return overlap(a.x1, a.x2, b.x1, b.x2) && overlap(a.y1, a.y2, b.y1, b.y2);
+}
+
 /// What behaviours show in place of a sprite's own values while they run.
 struct Cover {
     std::optional<std::string> image;
