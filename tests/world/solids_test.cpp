@@ -447,6 +447,54 @@ TEST_F(Solids, NothingPressesASpriteThroughTheFloor) {
     EXPECT_THAT(places(1, 30), testing::Each(std::pair(0., 0.)));
 }
 
+TEST_F(Solids, WhoeverIsPressedAgainstAWallStaysThereAndLetsTheOthersPass) {
+    const struct {
+        double key;                   // how fast the hero walks towards the wall
+        std::vector<double> enemies;  // where they begin
+        double higher;                // than the hero
+    } cases[] = {{0, {0, -10}, 0}, {2, {0}, -8}, {2, {0, -3, -30}, 5}, {0, {-5, 0, 5}, 0}};
+    for (const auto& [key, enemies, higher] : cases)
+        for (const bool hero_first : {false, true}) {
+            boundary(wall("floor", -500, 32, 500, 50)), boundary(wall("wall", 100, -500, 120, 32));
+            const SpriteId hero = hero_first ? 1 : 100;
+            sprite(hero, 68, 0, "hero");
+            solid(hero, {"enemy"});
+            behave(hero, {acceleration(0, 0.5), velocity(key, 0)}, "walk");
+            for (SpriteId id = 50; const double x : enemies) {
+                sprite(--id, x, -higher, "enemy");
+                behave(id, {velocity(2, 0)});
+            }
+            EXPECT_THAT(places(hero, 90), testing::Each(std::pair(68., 0.))) << key << " " << higher;
+            world.remove_program(0);
+        }
+}
+
+TEST_F(Solids, ACrateThatIsPushedAgainstAnotherAtAWallDoesNotLeapOntoIt) {
+    for (const auto& [near, far] : {std::pair<SpriteId, SpriteId>(2, 3), {3, 2}}) {
+        boundary(wall("floor", -500, 32, 500, 50)), boundary(wall("wall", 100, -500, 120, 32));
+        sprite(1, -20, 0, "hero"), sprite(near, 20, 0, "crate"), sprite(far, 56, 0, "crate");
+        solid(1);
+        behave(1, {velocity(2, 0)});
+        for (const SpriteId crate : {near, far}) {
+            solid(crate, {"crate", "hero"});
+            behave(crate, {acceleration(0, 0.5)}, "fall");
+        }
+        EXPECT_THAT(ys(near, 60), testing::Each(0));
+        EXPECT_EQ((Places{place(near), place(far)}), (Places{{68, 0}, {68, 0}}));
+        world.remove_program(0);
+    }
+}
+
+TEST_F(Solids, WhatIsPlacedInAHeapComesApart) {
+    for (SpriteId id = 0; id < 100; ++id) {
+        sprite(id, id % 10 * 4, id / 10 * 4, "ball");
+        solid(id, {"ball"});
+    }
+    EXPECT_GT(collisions().size(), 4000u);
+    steps(60);
+    EXPECT_LT(collisions().size(), 100u);
+}
+
 TEST_F(Solids, OfTwoThatListEachOtherTheOneThatWalksInStops) {
     const struct {
         double left_speed, right_speed, left_x, right_x;

@@ -56,7 +56,7 @@ struct Holding {
     double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
     bool follows_ground = sprite.support.top || sprite.support.slope;
-    std::vector<SpriteId> squeezers;  // that it lies inside because a boundary leaves it no way out
+    std::vector<SpriteId> squeezers;  // that it lies inside because something leaves it no way out
     std::size_t tried = 0;            // how often something was asked whether it lies in the way out
     // By edge, the last thing that did: it often lies in the next way, too.
     std::array<std::size_t, 4> last_covers{};
@@ -97,7 +97,7 @@ struct Holding {
                 !rooms_fit(state.room, one.state.room))
                 return;
             Obstacle found{one.box, movement(one), nullptr, &one, one.state.one_way};
-            if (std::ranges::binary_search(sprite.support.squeezers, one.id) && overlap(from, one.box))
+            if (std::ranges::binary_search(sprite.support.squeezers, one.id) && lay_in(found))
                 return squeezers.push_back(one.id);
             // One that has yet to be stopped by this sprite counts where it stood, or it would shove this one along.
             // If it stands on this one, whatever carries this one carries it too.
@@ -110,6 +110,9 @@ struct Holding {
             obstacles.push_back(found);
         });
     }
+
+    /// Whether it did so when the step began.
+    bool lay_in(const Obstacle& one) const { return overlap(shifted(from, one.moved), one.box); }
 
     void meet_obstacles() {
         stop_sideways();
@@ -126,9 +129,11 @@ struct Holding {
         find_boundaries();
         const CollisionBox pushed_to = to;
         meet_obstacles();
-        if (to == pushed_to) return;
+        // In a heap it lies in others from the start, and goes on leaving them.
+        const bool is_pressed = to != pushed_to;
         for (const Obstacle& one : met)
-            if (one.sprite && overlap(to, one.box)) squeezers.push_back(one.sprite->id);
+            if (one.sprite && one.only == OneWayFace::NONE && overlap(to, one.box) && (is_pressed || !lay_in(one)))
+                squeezers.push_back(one.sprite->id);
         // What it was pushed against on its way doesn't hold it here.
         std::erase_if(sprite.holds, [&](const Hold& hold) {
             return std::ranges::any_of(
@@ -450,6 +455,7 @@ void SpriteWorld::World::hold_now(Sprite& sprite) {
         glances += holding.tried / 8;
     }
 
+    std::ranges::sort(holding.squeezers);
     sprite.support = {.squeezers = std::move(holding.squeezers)};
     for (const Hold& hold : sprite.holds) {
         if (hold.boundary) hold.boundary->set->has_held = true;
@@ -467,7 +473,7 @@ void SpriteWorld::World::hold_now(Sprite& sprite) {
         stop_swing_at(state.y, sprite.swing.y, state.y + holding.to.y1 - wanted.y1);
     }
     keep_finite(sprite);
-    if (!rides && sprite.holds.empty()) return;
+    if (!rides && sprite.holds.empty() && holding.to == wanted) return;
     place_swept(sprite);
     leave_behind(sprite);
 }

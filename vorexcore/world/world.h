@@ -86,7 +86,7 @@ struct Support {
     bool top = false;
     std::optional<std::uint64_t> slope;  // the boundary's number
     std::optional<SpriteId> sprite;      // on whose top it stands
-    std::vector<SpriteId> squeezers;     // have pressed it against a boundary, and now pass through it
+    std::vector<SpriteId> squeezers;     // have pressed it against something, and now pass through it
 };
 
 /// What held a sprite in this step. The edge is the other thing's.
