@@ -170,6 +170,64 @@ TEST_F(Solids, ClimbsAStaircaseOfRampsAtAnySpeed) {
     }
 }
 
+TEST_F(Solids, ASlopeEndsWhereItLeavesNoRoom) {
+    // A hill of ramps below a ceiling, and a roof that comes down to the floor.
+    const auto build = [this](bool hill, double steepness) {
+        boundary(wall("ground", -500, 32, 500, 48)), boundary(wall("ceiling", -500, -100, 500, -40));
+        for (int i = 0; i < 6; ++i) {
+            const double x = 60 + 16 * i, rise = 16 * steepness, y = hill ? 32 - rise * i : rise * i - 40;
+            Boundary slope = wall("slope", x, hill ? y - rise : y, x + 16, hill ? y : y + rise);
+            slope.slope = hill ? SlopeCorner::SE : SlopeCorner::NE;
+            boundary(slope);
+            boundary(wall("rock", x, hill ? y : -40, x + 16, hill ? 32 : y));
+        }
+    };
+    for (const double steepness : {0.5, 1., 2.})
+        for (const bool hill : {true, false})
+            for (const double speed : {1., 3., 7.5, 20.}) {
+                build(hill, steepness);
+                sprite(1);
+                solid(1);
+                behave(1, {acceleration(0, 0.5), velocity(speed, 0)});
+                steps(int(150 / speed));
+                const auto [x, y] = place(1);
+                EXPECT_NEAR(x, 28 + 40 / steepness, 0.01) << steepness << " " << hill << " " << speed;
+                EXPECT_NEAR(y, hill ? -40 : 0, 0.01) << steepness << " " << hill << " " << speed;
+                world.remove_program(0);
+            }
+}
+
+TEST_F(Solids, NobodyFallsIntoTheTipOfASlope) {
+    for (const SlopeCorner corner : {SlopeCorner::NW, SlopeCorner::SW}) {
+        Boundary rock = wall("rock", 0, 0, 32, 32);
+        rock.slope = corner;
+        boundary(rock);
+        const double y = corner == SlopeCorner::NW ? -30 : 30;
+        sprite(1, 33, y);
+        solid(1);
+        behave(1, {velocity(-3, 0)});
+        EXPECT_THAT(places(1, 5), testing::Each(std::pair(32., y)));
+        world.remove_program(0);
+    }
+}
+
+TEST_F(Solids, APatrolWalksOverHillsAndTurnsAtWalls) {
+    boundary(wall("ground", -500, 32, 500, 48)), boundary(wall("ledge", 56, 16, 72, 32));
+    for (const bool up : {true, false}) {
+        Boundary ramp = wall("ramp", up ? 40 : 72, 16, up ? 56 : 88, 32);
+        ramp.slope = up ? SlopeCorner::SE : SlopeCorner::SW;
+        boundary(ramp);
+    }
+    boundary(wall("wall", 150, -500, 166, 32));
+    sprite(1);
+    solid(1);
+    behave(1, {velocity(2, 0), acceleration(0, 0.4), bounce(1, 0)});
+    steps(59);
+    EXPECT_EQ(place(1), std::pair(118., 0.));
+    steps(60);
+    EXPECT_EQ(place(1), std::pair(0., 0.));
+}
+
 TEST_F(Solids, AFloorLeavesTheMiddleOfASwingAlone) {
     boundary(wall("floor", -5000, 32, 5000, 50));
     sprite(1, 525);

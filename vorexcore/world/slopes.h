@@ -37,6 +37,12 @@ inline double gap_to_line(const CollisionBox& slope, SlopeCorner corner, const C
     return is_floor(corner) ? line - box.y2 : box.y1 - line;
 }
 
+/// How far it leads up or down whoever moves that far sideways.
+inline double rise_over(const CollisionBox& slope, double way) {
+    const double width = slope.x2 - slope.x1, height = slope.y2 - slope.y1;
+    return way < width ? way / width * height : height;
+}
+
 inline Point line_direction(const CollisionBox& slope, SlopeCorner corner) {
     const double width = slope.x2 - slope.x1, height = slope.y2 - slope.y1, length = std::hypot(width, height);
     return length > 0 ? Point{width / length, (rises(corner) ? -height : height) / length} : Point{1, 0};

@@ -27,6 +27,11 @@ struct Obstacle {
         if (encloses() || (only != OneWayFace::NONE && (slope() || Edge(only) != face))) return false;
         return !slope() || at_solid_corner(*slope(), face);
     }
+    /// A slope ends in a tip, which is like a face for whoever reaches past it.
+    bool has_tip_beside(const CollisionBox& one) const {
+        if (!slope() || only != OneWayFace::NONE) return false;
+        return is_floor(*slope()) ? one.y2 > box.y2 + equal_within : one.y1 < box.y1 - equal_within;
+    }
 };
 
 CollisionBox shifted(const CollisionBox& box, Point by) {
@@ -55,6 +60,7 @@ struct Holding {
     Point ride;             // how far what it stands on has carried it
     double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
+    double led = 0;         // how far slopes may lead it up or down
     bool follows_ground = sprite.support.top || sprite.support.slope;
     std::vector<SpriteId> squeezers;  // that it lies inside because something leaves it no way out
     std::size_t tried = 0;            // how often something was asked whether it lies in the way out
@@ -78,16 +84,21 @@ struct Holding {
     }
 
     CollisionBox area_passed() const {
-        const double below = std::abs(to.x1 - from.x1) + 2;
-        return {std::min(from.x1, to.x1) - 1, std::min(from.y1, to.y1) - 1, std::max(from.x2, to.x2) + 1,
+        const double below = std::max(std::abs(to.x1 - from.x1), led) + 2;
+        return {std::min(from.x1, to.x1) - 1, std::min(from.y1, to.y1) - 1 - led, std::max(from.x2, to.x2) + 1,
                 std::max(from.y2, to.y2) + below};
     }
     void find_boundaries() {
+        const double known = led;
         world.boundary_grid.near(area_passed(), [&](WorldBoundary& one) {
             ++world.glances;
-            if (one.boundary.solid && world.holds_for(one, sprite))
-                obstacles.push_back({one.box, {}, &one, nullptr, one.boundary.one_way.value_or(OneWayFace::NONE)});
+            if (!one.boundary.solid || !world.holds_for(one, sprite)) return;
+            obstacles.push_back({one.box, {}, &one, nullptr, one.boundary.one_way.value_or(OneWayFace::NONE)});
+            if (one.boundary.slope) led = std::max(led, rise_over(one.box, std::abs(to.x1 - from.x1)));
         });
+        if (led == known) return;
+        obstacles.clear();  // there may be more where they lead
+        find_boundaries();
     }
     void find_sprites() {
         if (state.solid_tags.empty()) return;
@@ -116,6 +127,7 @@ struct Holding {
 
     void meet_obstacles() {
         stop_sideways();
+        stop_where_it_narrows();
         stop_upright();
         push_out();
         keep_enclosed();
@@ -170,8 +182,7 @@ struct Holding {
             }
             if (!overlap(before.y1, before.y2, box.y1, box.y2)) continue;
             const Hold held{Edge::LEFT, one.boundary, one.sprite ? std::optional(one.sprite->id) : std::nullopt};
-            const bool tip = one.slope() && one.only == OneWayFace::NONE && is_floor(*one.slope()) &&
-                             before.y2 > box.y2 + equal_within;
+            const bool tip = one.has_tip_beside(before);
             if ((one.has(Edge::LEFT) || tip) && before.x2 <= box.x1 + equal_within && to.x2 > box.x1 + equal_within &&
                 !climbs(one, before))
                 right.consider(box.x1, held, box.x1 < right.at);
@@ -184,8 +195,8 @@ struct Holding {
     }
     bool climbs(const Obstacle& face, const CollisionBox& before) {
         if (!sprite.support.slope) return false;
-        const bool tip = face.slope() && before.y2 > face.box.y2 + equal_within;
-        const double top = tip ? face.box.y2 : face.box.y1;
+        const bool is_tip = face.has_tip_beside(before) && is_floor(*face.slope());
+        const double top = is_tip ? face.box.y2 : face.box.y1;
         if (before.y2 - top > std::abs(sideways) + equal_within) return false;
         lift = std::min(lift, top);
         return true;
@@ -193,6 +204,56 @@ struct Holding {
     void held_sideways(const Stop& stop, double back, int direction) {
         to = shifted(to, {back, 0});
         sprite.holds.insert(sprite.holds.end(), stop.holds.begin(), stop.holds.end());
+        bounce(&Vector::x, &SpriteState::vx, direction);
+    }
+
+    /// Calls `under` with all that the sprite can stand on at that place, and `over` with all that ends a jump there.
+    void each_surface(const CollisionBox& place, auto under, auto over) const {
+        for (const Obstacle& one : obstacles) {
+            CollisionBox before = shifted(from, one.moved);
+            before.y2 = std::min(before.y2, lift);
+            const CollisionBox& box = one.box;
+            const auto hold = [&](Edge edge) {
+                return Hold{edge, one.boundary, one.sprite ? std::optional(one.sprite->id) : std::nullopt};
+            };
+            if (one.encloses()) {
+                if (!overlap(from, box)) continue;
+                under(hold(Edge::BOTTOM), std::max(box.y2, from.y2));
+                over(hold(Edge::TOP), std::min(box.y1, from.y1));
+                continue;
+            }
+            if (!overlap(place.x1, place.x2, box.x1, box.x2)) continue;
+            if (one.has(Edge::TOP) && before.y2 <= box.y1 + equal_within) under(hold(Edge::TOP), box.y1);
+            if (one.has(Edge::BOTTOM) && before.y1 >= box.y2 - equal_within) over(hold(Edge::BOTTOM), box.y2);
+            if (!one.slope() || !may_stand_on(one, before)) continue;
+            const double line = line_at(box, *one.slope(), place);
+            is_floor(*one.slope()) ? under(hold(Edge::SLOPE), line) : over(hold(Edge::SLOPE), line);
+        }
+    }
+
+    /// A slope may lead to where there is no room: up to a ceiling, or down to the floor.
+    void stop_where_it_narrows() {
+        if (led == 0) return;
+        const auto room_at = [this](double x) {
+            double floor = endless, ceiling = -endless;
+            each_surface(
+                shifted(from, {x - from.x1, 0}),
+                [&](const Hold& hold, double at) { floor = hold.boundary ? std::min(floor, at) : floor; },
+                [&](const Hold& hold, double at) { ceiling = hold.boundary ? std::max(ceiling, at) : ceiling; });
+            return floor - ceiling;
+        };
+        const double needed = std::min(from.y2 - from.y1, room_at(from.x1)) - equal_within;
+        if (room_at(to.x1) >= needed) return;
+        double free = from.x1, tight = to.x1;
+        for (int halves = 0; halves < 30; ++halves) {
+            const double middle = (free + tight) / 2;
+            (room_at(middle) >= needed ? free : tight) = middle;
+        }
+        tried += 32 * obstacles.size();
+        // It stays clear of what begins there, or the next step would find it beyond.
+        const double way = free - from.x1, clear = std::abs(way) - equal_within;
+        const int direction = to.x1 > from.x1 ? 1 : -1;
+        to = shifted(to, {from.x1 - to.x1 + (clear > equal_within ? direction * clear : 0), 0});
         bounce(&Vector::x, &SpriteState::vx, direction);
     }
 
@@ -204,38 +265,19 @@ struct Holding {
         // A program that sets the velocity in every tick leaves no fall to stop, and its sprite stands all the same.
         const double pull = std::max(sprite.passed_over.y, 0.);
         const bool sinks = to.y2 + pull > from.y2 + 1e-9;
-        for (const Obstacle& one : obstacles) {
-            CollisionBox before = shifted(from, one.moved);
-            before.y2 = std::min(before.y2, lift);
-            const CollisionBox& box = one.box;
-            if (one.encloses()) {
-                if (!overlap(from, box)) continue;
-                const double end = std::max(box.y2, from.y2), start = std::min(box.y1, from.y1);
-                if (to.y2 > end + equal_within) down.consider(end, {Edge::BOTTOM, one.boundary, {}}, end < down.at);
-                if (to.y1 < start - equal_within) up.consider(start, {Edge::TOP, one.boundary, {}}, start > up.at);
-                continue;
-            }
-            if (!overlap(to.x1, to.x2, box.x1, box.x2)) continue;
-            const auto id = one.sprite ? std::optional(one.sprite->id) : std::nullopt;
-            const auto stand_on = [&](double surface, Edge edge) {
-                const Hold held{edge, one.boundary, id};
+        each_surface(
+            to,
+            [&](const Hold& hold, double surface) {
                 const bool rests = pull > 0 && std::abs(to.y2 - surface) <= equal_within;
                 if (to.y2 > surface + equal_within || rests)
-                    down.consider(surface, held, surface < down.at);
+                    down.consider(surface, hold, surface < down.at);
                 else if (follows_ground && sinks && surface <= reach + equal_within &&
-                         (edge == Edge::SLOPE || sprite.support.slope))
-                    ground.consider(surface, held, surface < ground.at);
-            };
-            if (one.has(Edge::TOP) && before.y2 <= box.y1 + equal_within) stand_on(box.y1, Edge::TOP);
-            if (one.has(Edge::BOTTOM) && before.y1 >= box.y2 - equal_within && to.y1 < box.y2 - equal_within)
-                up.consider(box.y2, {Edge::BOTTOM, one.boundary, id}, box.y2 > up.at);
-            if (!one.slope() || !may_stand_on(one, before)) continue;
-            const double line = line_at(box, *one.slope(), to);
-            if (is_floor(*one.slope()))
-                stand_on(line, Edge::SLOPE);
-            else if (to.y1 < line - equal_within)
-                up.consider(line, {Edge::SLOPE, one.boundary, {}}, line > up.at);
-        }
+                         (hold.edge == Edge::SLOPE || sprite.support.slope))
+                    ground.consider(surface, hold, surface < ground.at);
+            },
+            [&](const Hold& hold, double surface) {
+                if (to.y1 < surface - equal_within) up.consider(surface, hold, surface > up.at);
+            });
         if (!down.holds.empty())
             held_upright(down, down.at - to.y2, 1);
         else if (!ground.holds.empty())
@@ -370,7 +412,7 @@ struct Holding {
     void bounce_off_line(const WorldBoundary& slope) {
         sprite.passed_over.y = 0;
         const Vector* factor = factors();
-        if (!factor) {
+        if (!factor || factor->y == 0) {  // it walks
             sprite.momentum.y = state.vy = 0;
             return;
         }
