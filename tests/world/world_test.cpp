@@ -75,6 +75,22 @@ TEST_F(World, NumbersAreGivenOutOnce) {
     EXPECT_EQ(world.next_free_sprite(), 77u);
 }
 
+TEST_F(World, NumbersOfWhatComesAndGoesStayLowAndRest) {
+    std::deque<SpriteId> shots;
+    std::map<SpriteId, int> freed;
+    for (int shot = 0; shot < 5000; ++shot) {
+        const SpriteId id = world.reserve_free_slot(0).value_or(0);
+        ASSERT_LT(id, 150u);
+        ASSERT_TRUE(!freed.contains(id) || shot - freed[id] >= 60) << id;
+        shots.push_back(id);
+        for (const std::size_t most = shot % 20; shots.size() > most; shots.pop_front()) {
+            freed[shots.front()] = shot;
+            world.disable_sprite(0, shots.front());
+        }
+        world.step();
+    }
+}
+
 TEST_F(World, ParticlesLiveAsLongAsTheyWereGiven) {
     const auto id = world.spawn_particle(1, {.ticks_to_live = 3});
     ASSERT_EQ(id, 100'000u);

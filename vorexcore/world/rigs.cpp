@@ -142,7 +142,7 @@ struct RigReader {
         if (node.pattern) world.start_run(sprite, world.pattern(program, upper_case(*node.pattern)), {});
 
         for (const RigNode& below : node.children) {
-            Sprite& child = world.create(program, *world.own_numbers.next());
+            Sprite& child = world.create(program, *world.own_numbers.lowest());
             child.state.synced = state.synced;
             child.state.room = state.room;
             child.state.x = below.offset[0];

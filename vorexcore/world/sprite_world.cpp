@@ -15,7 +15,21 @@ void TakenNumbers::set(SpriteId id, bool taken) {
     if (bool(word & bit) == taken) return;
     word ^= bit;
     taken_count += taken ? 1 : -1;
+    if (!taken) freed[(id - first) / 64] |= bit;
     if (taken && id == cursor) cursor = id + 1 == end ? first : id + 1;
+}
+
+void TakenNumbers::end_rest() {
+    std::swap(resting, freed);
+    std::ranges::fill(freed, 0);
+}
+
+std::optional<SpriteId> TakenNumbers::lowest() {
+    for (std::size_t i = 0; i < words.size(); ++i)
+        if (const std::uint64_t free = ~(words[i] | freed[i] | resting[i]))
+            if (const SpriteId found = first + SpriteId(i * 64) + std::countr_zero(free); found < end)
+                return cursor = found;
+    return next();
 }
 
 std::optional<SpriteId> TakenNumbers::next() {
@@ -98,6 +112,7 @@ void SpriteWorld::World::remove(Sprite& sprite, std::uint64_t errand) {
 }
 
 void SpriteWorld::World::forget_removed() {
+    if (tick % rate == 0) own_numbers.end_rest();
     // On a busy machine a handler may come late, and still asks where the sprite was that it has met.
     const auto is_over = [this](const auto& due) { return due.second.expired() || due.first + 60 * rate < tick; };
     while (!handlers_due.empty() && is_over(handlers_due.front())) handlers_due.pop_front();
@@ -234,12 +249,12 @@ bool SpriteWorld::is_enabled(SpriteId sprite) const {
 
 std::optional<SpriteId> SpriteWorld::next_free_sprite() {
     const std::scoped_lock held(lock);
-    return world->own_numbers.next();
+    return world->own_numbers.lowest();
 }
 
 std::optional<SpriteId> SpriteWorld::reserve_free_slot(ProgramSlot program) {
     const std::scoped_lock held(lock);
-    const auto id = world->own_numbers.next();
+    const auto id = world->own_numbers.lowest();
     if (!id) return {};
     world->own_numbers.set(*id, true);
     world->reserved[*id] = program;

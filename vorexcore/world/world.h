@@ -254,21 +254,25 @@ private:
     std::array<std::size_t, 256> by_program{};
 };
 
-/// The numbers that are taken, so that free ones are found without asking for each.
+/// The numbers that are taken, so that free ones are found without asking for each. A number rests once it is free:
+/// players may yet have to hear that its last sprite is gone, and handlers still ask for that.
 class TakenNumbers {
 public:
     TakenNumbers(SpriteId first, SpriteId end)
-        : first(first), end(end), words((end - first + 63) / 64), cursor(first) {}
+        : first(first), end(end), words((end - first + 63) / 64), freed(words), resting(words), cursor(first) {}
     bool covers(SpriteId id) const { return id >= first && id < end; }
     void set(SpriteId id, bool taken);
     std::size_t count() const { return taken_count; }
-    /// The first free number behind the one that was found and taken last, round the end if need be. So a number rests
-    /// once it is free: players may yet have to hear that its last sprite is gone.
+    /// The lowest free number that has rested. Games choose numbers of their own far above it.
+    std::optional<SpriteId> lowest();
+    /// The first free number behind the one that was found and taken last, round the end if need be.
     std::optional<SpriteId> next();
+    /// Those that were free when it was called last have rested.
+    void end_rest();
 
 private:
     SpriteId first, end;
-    std::vector<std::uint64_t> words;
+    std::vector<std::uint64_t> words, freed, resting;
     SpriteId cursor;
     std::size_t taken_count = 0;
 };
