@@ -96,7 +96,7 @@ TEST(Sprites, PlacingSendsWhatWasWrittenAndModifyingAllThatIsDrawn) {
     expected.rotate_origin = {}, expected.z_order = {};
     EXPECT_EQ(json(last<C::SetSprite>(game)), json(expected));
 
-    EXPECT_EQ(game.run("SET SPRITE 1 ROTATE(45) RESET"), "");
+    EXPECT_EQ(game.run("SET SPRITE 1 ROTATE(360000045) RESET"), "");
     expected.rotate = 45, expected.alpha = 1, expected.elevation = 0, expected.flip_x = false, expected.bbox = {};
     EXPECT_EQ(json(last<C::SetSprite>(game)), json(expected));
 }

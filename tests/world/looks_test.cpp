@@ -30,6 +30,13 @@ TEST_F(Looks, TweensRunInAStraightLine) {
     EXPECT_THAT((std::vector{angles[0], angles[29], angles[30], angles[59]}), ElementsAre(3, 90, 93, 180));
 }
 
+TEST_F(Looks, WhatHasSpunForDaysStillTurnsSmoothly) {
+    sprite(1);
+    set(1, [](SpriteState& state) { state.rotation = 360e6 - 1; });
+    behave(1, {Cmd::BRotate{.to = n(0.5), .duration = n(1), .loop = true}}, "spin");
+    EXPECT_THAT(after_each(4, [&] { return *world.display_record(1)->rotation; }), ElementsAre(-0.5, 0, 0.5, 1));
+}
+
 TEST_F(Looks, BlinkingDoesNotChangeWhatTheProgramReads) {
     sprite(1);
     set(1, [](SpriteState& state) { state.visible = true; });

@@ -96,7 +96,7 @@ std::optional<GfxSpriteUpdate> SpriteWorld::display_record(SpriteId id) const {
 static void hear_early(Sprite& sprite, const Transform& at) {
     if (told_of(sprite, at) == sprite.told) return;
     sprite.told.x = std::numeric_limits<float>::quiet_NaN();
-    sprite.look_changed = sprite.look_changed || float(at.angle) != sprite.told.angle;
+    sprite.look_changed = sprite.look_changed || told_angle(at.angle) != sprite.told.angle;
     sprite.for_all = sprite.for_all || sprite.parent;
 }
 

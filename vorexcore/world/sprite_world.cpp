@@ -398,7 +398,7 @@ SpriteWorld::Change::Change(SpriteWorld& world, ProgramSlot program, SpriteId id
 SpriteWorld::Change::~Change() {
     if (!sprite) return;
     // Its own command tells of what has changed here, but not where a parent has taken it meanwhile.
-    if (state->rotation != rotation) sprite->told.angle = float(transform(*sprite).angle);
+    if (state->rotation != rotation) sprite->told.angle = told_angle(transform(*sprite).angle);
     sprite->told.elevation = float(state->elevation);
     if (state->shader.get() != shader) sprite->told_look.shader = state->shader;
     if (sprite->is_polygon) sprite->look_changed = true;  // no command tells of a polygon's pose

@@ -8,7 +8,7 @@ namespace vorex {
 using C = GfxCommand;
 
 Told told_of(const Sprite& sprite, const Transform& at) {
-    return {float(at.x), float(at.y), float(at.angle), float(sprite.state.elevation)};
+    return {float(at.x), float(at.y), told_angle(at.angle), float(sprite.state.elevation)};
 }
 
 static bool operator==(const Point2F& a, const Point2F& b) { return a.x == b.x && a.y == b.y; }
@@ -63,7 +63,7 @@ GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
     GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
     update.alpha = float(state.alpha);
     update.scale = Point2F{float(state.scale_x), float(state.scale_y)};
-    update.rotation = float(at.angle);
+    update.rotation = told_angle(at.angle);
     update.rotate_origin = Point2F{float(state.rotate_origin.x), float(state.rotate_origin.y)};
     update.flip_x = state.flip_x;
     update.flip_y = state.flip_y;

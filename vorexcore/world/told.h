@@ -3,11 +3,18 @@
 // Whatever a message leaves out stays on their screens as it was. Where a statement puts a sprite counts as told, since
 // its own command follows at once; a step tells everything else.
 #pragma once
+#include <cmath>
 #include <memory>
 
 #include "vorexgfx-protocol/commands.h"
 
 namespace vorex {
+
+/// What spins for days would be left with no digits for less than a whole turn.
+inline float told_angle(double degrees) {
+    constexpr double many_turns = 500 * 360;
+    return float(std::abs(degrees) < many_turns ? degrees : std::remainder(degrees, 2 * many_turns));
+}
 
 struct Told {
     float x = 0, y = 0, angle = 0, elevation = 0;

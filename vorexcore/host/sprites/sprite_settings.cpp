@@ -7,6 +7,7 @@
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexcore/world/sprite_world.h"
+#include "vorexcore/world/told.h"
 
 namespace vorex {
 namespace {
@@ -77,7 +78,10 @@ private:
             if (!(read.scale = call.point(N::scale, placed ? "SCALE" : under("SCALE")))) return false;
         }
         numbers(N::scale_to, read.scale_to);
-        number(N::rotate, read.rotation);
+        if (const auto angle = call.value(N::rotate)) {
+            read.rotation = number(*angle);
+            if (of_sprite() && read.rotation != 0) read.rotation = told_angle(to_f64(*angle));
+        }
         numbers(N::rotate_origin, read.pivot);
         flag(N::flip_x, read.flip_x);
         flag(N::flip_y, read.flip_y);
