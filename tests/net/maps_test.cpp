@@ -65,7 +65,8 @@ TEST(Maps, areThereForAPlayerWhoComesOutOfTheirOwnScene) {
         party.client(1).until("SceneSnapshot");
         party.run(0, 2);
         party.run(1, 4);
-        party.heard(1);
+        const auto below = testing::HasSubstr("CreateTilemap");  // a menu hides them
+        EXPECT_THAT(party.heard(1), mode.empty() ? testing::Matcher<std::string>(testing::Not(below)) : below);
         party.run(1, 3);
         party.finish(scene);
         EXPECT_EQ(party.heard(1), "SceneRestore; " + cave + "; CreateLayer 3; CreateTilemap 3 CAVE");
@@ -84,10 +85,24 @@ TEST(Maps, ofAFreedLayerLeaveItsOtherSpritesWhereTheyAre) {
     });
 }
 
-TEST(Shaders, thatAPlayerPutsOnALayerGoWithThem) {
+std::string two_shaders() {
     std::string shaders;
     for (const char* name : {"rain", "glow"})
         shaders += fmt::format("SHADER \"{}\"\nWHEN DRAWING\nSET COLOR = IMAGE\nEND WHEN\nEND SHADER\n", name);
+    return shaders;
+}
+
+TEST(Shaders, ofAMenuAreSeenInIt) {
+    const std::string rain = "SetLayer 1; SetLayer 1; SetLayerShader 1 rain";
+    play({{0, R"(SET LAYER 1 OFF SHADER "rain")", rain, rain},
+          {1, "BEGIN SCENE \"menu\"\nSET LAYER 1 SHADER \"glow\"\nEND SCENE",
+           "SceneSnapshot; SetLayerShader 1 glow; SetLayerShader 1 none; SceneRestore",
+           "SetLayer 1; SetLayerShader 1 glow; SetLayer 1; SetLayerShader 1 rain"}},
+         two_shaders());
+}
+
+TEST(Shaders, thatAPlayerPutsOnALayerGoWithThem) {
+    const std::string shaders = two_shaders();
     Party party(shaders, {R"(SET LAYER 1 SHADER "rain")", R"(SET LAYER 1 SHADER "glow")", "SET LAYER 1 SHADER NONE",
                           R"(SET ROOM "red")", R"(SET ROOM "")", "WITH ROOM \"red\"\nFREE LAYER 1\nEND WITH"});
     party.join("Ann"), party.join("Bob");

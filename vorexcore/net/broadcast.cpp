@@ -222,7 +222,9 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
     const std::string room(program == host_slot ? RoomScenes::everywhere : player_room(program));
     if (const auto* shader = command.value.get_if<C::SetLayerShader>())
         return change_scenes(all_in(room), [&] {
-            program == host_slot ? scenes.record(room, command, message) : scenes.wear(program, room, *shader);
+            if (program == host_slot) return scenes.record(room, command, message);
+            scenes.wear(program, room, *shader);
+            if (const Player* player = find(program); player && player->view) player->view->put_in_scene(message);
         });
     const auto& numbers = *command.value.get_if<C::UpdateLayerShaderParams>();
     std::unique_lock hold(lock);

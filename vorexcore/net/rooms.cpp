@@ -198,7 +198,7 @@ void NetState::change_layers(const std::string& room, std::span<const GfxCommand
             scenes.record(room, commands[i], messages[i]);
             for (const auto& [slot, player] : players) {
                 if (!player.view || !Audience::in_room(room, player.record.room)) continue;
-                scrolled.emplace_back(slot, player.view->put(commands[i], messages[i], {}));
+                scrolled.emplace_back(slot, player.view->put(commands[i], messages[i]));
                 player.view->put(scenes.still_worn(commands[i], player.record.room));
             }
         }
@@ -252,7 +252,7 @@ void NetState::pop_room_tilemaps(std::span<const std::uint8_t> made) {
             if (is_new) entry->second = scenes.changes_since(ended, made, player.record.room);
             for (const std::uint8_t layer : entry->second.destroyed) {
                 const GfxCommand command{C::DestroyLayer{layer}};
-                scrolled.emplace_back(slot, player.view->put(command, encode_graphics_frame(command), {}));
+                scrolled.emplace_back(slot, player.view->put(command, encode_graphics_frame(command)));
             }
             player.view->put(entry->second.messages);
         }

@@ -96,40 +96,58 @@ std::vector<View::Scrolled> View::scroll(const C::SetScroll& to, const std::func
     return scrolled;
 }
 
-std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMessage& message,
-                                      const RoomScenes::Scene& room) {
+std::vector<View::Scrolled> View::put_now(const GfxCommand& command, const SharedMessage& message) {
     std::vector<Scrolled> scrolled;
-    const auto scroll_all_to = [&](ScrollOffsets wanted) {
-        for (unsigned layer = 0; layer <= UINT8_MAX; ++layer)
-            scroll(std::uint8_t(layer), wanted[std::uint8_t(layer)], scrolled);
-    };
-    const std::lock_guard hold(lock);
     outbox->put_or_warn(message);
     scrolls.clear();
-    if (const auto* freed = command.value.get_if<C::FreeLayer>()) {
+    if (const auto* freed = command.value.get_if<C::FreeLayer>())
         scroll(freed->id, {}, scrolled);
-    } else if (const auto* destroyed = command.value.get_if<C::DestroyLayer>()) {
+    else if (const auto* destroyed = command.value.get_if<C::DestroyLayer>())
         scroll(destroyed->id, {}, scrolled);
-    } else if (command.value.get_if<C::ResetLayers>()) {
-        scroll_all_to({});
-    } else if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
-        scenes.push_back({offsets, room});
+    else if (command.value.get_if<C::ResetLayers>())
+        scroll_all({}, scrolled);
+    return scrolled;
+}
+
+std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMessage& message,
+                                      const RoomScenes::Scene& room) {
+    const std::lock_guard hold(lock);
+    std::vector<Scrolled> scrolled = put_now(command, message);
+    if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
+        scenes.push_back({offsets, room, !command.value.get_if<C::SceneSnapshot>()});
     } else if (command.value.get_if<C::SceneRestore>() && !scenes.empty()) {
         // Another thread may scroll while a scene begins or ends. What counts is the order in which the client hears.
         Scene before = std::move(scenes.back());
         scenes.pop_back();
-        scroll_all_to(std::move(before.offsets));
+        scroll_all(std::move(before.offsets), scrolled);
+        if (covers_room()) return scrolled;
         for (const SharedMessage& change : RoomScenes::transition(std::move(before.room), room))
             outbox->put_or_warn(change);
     }
     return scrolled;
 }
 
+std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMessage& message) {
+    const std::lock_guard hold(lock);
+    return covers_room() ? std::vector<Scrolled>() : put_now(command, message);
+}
+
 void View::put(const RoomScenes::Messages& changes) {
     if (changes.empty()) return;
     const std::lock_guard hold(lock);
+    if (covers_room()) return;
     for (const SharedMessage& change : changes) outbox->put_or_warn(change);
     scrolls.clear();
+}
+
+void View::put_in_scene(const SharedMessage& message) {
+    const std::lock_guard hold(lock);
+    if (covers_room()) outbox->put_or_warn(message);
+}
+
+void View::scroll_all(ScrollOffsets wanted, std::vector<Scrolled>& scrolled) {
+    for (unsigned layer = 0; layer <= UINT8_MAX; ++layer)
+        scroll(std::uint8_t(layer), wanted[std::uint8_t(layer)], scrolled);
 }
 
 void View::scroll(std::uint8_t layer, Point2F to, std::vector<Scrolled>& scrolled) {

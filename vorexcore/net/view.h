@@ -1,5 +1,6 @@
 // How the layers are scrolled on one player's screen, and so where that player sees what stands on them.
 #pragma once
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
@@ -57,11 +58,17 @@ public:
     };
     /// The player's program scrolls a layer. `before` is called first, unless the player has heard of exactly that.
     std::vector<Scrolled> scroll(const GfxCommand::SetScroll& to, const std::function<void()>& before);
-    /// Any other command about layers. `room` is what the host shows to the player: a scene's end brings that back.
+    /// Any other command of theirs about layers. `room` is what the host shows to the player: a scene's end brings that
+    /// back.
     std::vector<Scrolled> put(const GfxCommand& command, const SharedMessage& message, const RoomScenes::Scene& room);
 
+    // What the host does to its layers. While a scene covers them, the player hears nothing of that: its end tells all.
+
+    std::vector<Scrolled> put(const GfxCommand& command, const SharedMessage& message);
     /// What takes the screen from one picture of the host's to another.
     void put(const RoomScenes::Messages& changes);
+    /// The player's own part in such a change, which a scene shows.
+    void put_in_scene(const SharedMessage& message);
 
     const std::shared_ptr<Outbox> outbox;
 
@@ -69,8 +76,12 @@ private:
     struct Scene {
         ScrollOffsets offsets;
         RoomScenes::Scene room;
+        bool is_fast;  // the host's layers stay on the screen
     };
+    bool covers_room() const { return !std::ranges::all_of(scenes, &Scene::is_fast); }
+    std::vector<Scrolled> put_now(const GfxCommand& command, const SharedMessage& message);
     void scroll(std::uint8_t layer, Point2F to, std::vector<Scrolled>& scrolled);
+    void scroll_all(ScrollOffsets wanted, std::vector<Scrolled>& scrolled);
 
     FairMutex lock;
     ScrollOffsets offsets;
