@@ -93,6 +93,47 @@ TEST(Scenes, ThatOverlapInTwoThreadsLeaveNothingWhicheverEndsFirst) {
     }
 }
 
+TEST(Scenes, ThatEndLeaveALaterOneOfAnotherThreadAlone) {
+    for (const std::string mode : {"", "FAST "}) {
+        TestBasic game(TestBasic::on_server);
+        EXPECT_EQ(game.run(R"(
+        begun = 0
+        ended = 0
+        SUB Early
+            BEGIN SCENE )" +
+                           mode +
+                           R"("early"
+                SET SPRITE 1, 0, 0, "arrow"
+                CREATE LAYER 4, 10, 10
+                begun = 1
+                DO UNTIL begun = 2
+                    DELAY 1
+                LOOP
+            END SCENE
+            ended = 1
+        END SUB
+        CALL THREAD Early() AS "early"
+        DO UNTIL begun = 1
+            DELAY 1
+        LOOP
+        BEGIN SCENE "menu"
+            SET SPRITE 2, 0, 0, "arrow"
+            CREATE LAYER 4, 20, 20
+            begun = 2
+            DO UNTIL ended = 1
+                DELAY 1
+            LOOP
+            inside = SPRITEENABLED(2)
+        END SCENE
+        after = SPRITEENABLED(1) + SPRITEENABLED(2))"),
+                  "");
+        EXPECT_EQ(game["INSIDE"] + " " + game["AFTER"], "1 0");
+        EXPECT_THAT(game.sent_kinds(),
+                    testing::EndsWith(
+                        "CreateLayer DestroyLayer DisableSprite DisableSprite SceneRestore DestroyLayer SceneRestore"));
+    }
+}
+
 TEST(Scenes, PutBackPolygonsWithTheirShapes) {
     TestBasic game;
     EXPECT_EQ(game.run(R"(

@@ -73,6 +73,23 @@ TEST(Maps, areThereForAPlayerWhoComesOutOfTheirOwnScene) {
     }
 }
 
+TEST(Maps, ofALaterSceneStayWhenAnEarlierOneEnds) {
+    Party party(maps + "\nended = 0",
+                {"BEGIN SCENE FAST \"early\"\nDO UNTIL ended = 1\nDELAY 1\nLOOP\nEND SCENE",
+                 "BEGIN SCENE \"late\"\nCREATE MAP \"cave\" AS LAYER 1\nDO UNTIL ended = 2\nDELAY 1\nLOOP\nEND SCENE",
+                 "ended = ended + 1"});
+    party.join("Ann");
+    const auto early = party.begin(0, 0);
+    const auto late = party.begin(0, 1);
+    party.client(1).until("CreateTilemap 1 CAVE");
+    party.run(0, 2);
+    party.finish(early);
+    EXPECT_EQ(party.heard(1), "");
+    party.run(0, 2);
+    party.finish(late);
+    EXPECT_EQ(party.heard(1), "DestroyLayer");
+}
+
 TEST(Maps, ofAFreedLayerLeaveItsOtherSpritesWhereTheyAre) {
     play({
         {0, "CREATE LAYER 3, 8, 8\nSET SPRITE 7, 1, 1, \"tree\" LAYER 3", "CreateLayer 3; SetSprite 7 (1, 1)",

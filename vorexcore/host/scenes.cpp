@@ -81,10 +81,14 @@ void stop_callbacks(Program& program, const Scene& scene) {
     for (const std::string& name : scene.events) program.events->remove(name);
 }
 
-void free_graphics(ExecContext& context, const Scene& scene) {
+void destroy_layers(const Program& program, const std::vector<std::uint8_t>& layers) {
+    for (const std::uint8_t layer : layers) tell(program, C::DestroyLayer{layer});
+}
+
+void free_graphics(ExecContext& context, const Scene& scene, bool is_covered) {
     const Program& program = context.program;
     for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
-    for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
+    if (!is_covered) destroy_layers(program, scene.layers);
     for (const std::string& image : scene.images) {
         tell(program, C::FreeTexture{image});
         forget_image(context, image);
@@ -103,8 +107,12 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
         [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
         [&context, sprites] { restore_sprites(context, *sprites); },
     };
-    tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
-    if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);
+    channel_blocking([&] {
+        program.graphics->open_scenes.begin(&context, [&] {
+            tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
+            if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);
+        });
+    });
     context.drawing.scenes.push_back(std::move(scene));
 }
 
@@ -113,13 +121,19 @@ void end_scene(ExecContext& context) {
     Program& program = context.program;
     Scene scene = std::move(context.drawing.scenes.back());
     context.drawing.scenes.pop_back();
+    SceneStack& open = program.graphics->open_scenes;
+    const bool is_covered = channel_blocking([&] { return open.is_covered(&context); });
     stop_callbacks(program, scene);
-    free_graphics(context, scene);
+    free_graphics(context, scene, is_covered);
     for (const auto& restore : scene.restore) restore();
     context.drawing.text = std::move(scene.text_at_begin);
     context.drawing.current_layer = scene.layer_at_begin;
-    tell(program, C::SceneRestore{});
-    if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
+    const auto go_back = [&program, is_covered, layers = std::move(scene.layers)] {
+        if (is_covered) destroy_layers(program, layers);
+        tell(program, C::SceneRestore{});
+        if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(layers);
+    };
+    channel_blocking([&] { open.end(&context, go_back); });
 }
 
 }  // namespace vorex

@@ -17,6 +17,7 @@
 #include "vorexcore/media/layer_state.h"
 #include "vorexcore/media/map_tables.h"
 #include "vorexcore/media/palette.h"
+#include "vorexcore/media/scene_stack.h"
 #include "vorexgfx-protocol/channel.h"
 
 namespace vorex {
@@ -117,6 +118,7 @@ public:
     LayerState layer_state(std::uint8_t layer) const;
     std::pair<float, float> layer_scroll(std::uint8_t layer) const;
     MapTables maps;  // a map goes with its layer, and comes back at the end of a scene
+    SceneStack open_scenes;
 
     // ---- colours ----
 

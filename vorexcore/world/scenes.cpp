@@ -51,9 +51,9 @@ static void take_game(To& to, From&& from) {
 
 std::shared_ptr<const SceneSnapshot> OpenScenes::close(const SceneSnapshot& scene) {
     const auto closed = std::ranges::find(all, &scene, [](const Scene& one) { return one.begun.get(); });
-    if (closed == all.end()) return {};
-    const auto puts_back = closed->puts_back;
-    if (const auto next = std::next(closed); next != all.end()) next->puts_back = puts_back;
+    if (closed == all.end()) return {std::shared_ptr<void>(), &scene};  // one may end again
+    auto puts_back = std::move(closed->puts_back);
+    if (const auto next = std::next(closed); next != all.end()) next->puts_back = std::exchange(puts_back, nullptr);
     all.erase(closed);
     return puts_back;
 }
@@ -150,7 +150,8 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     OpenScenes& open = world->scenes[program];
     const std::scoped_lock in_turn(open.lock);
     const auto closed = open.close(scene);
-    const SceneSnapshot& before = closed ? *closed : scene;  // one may end again
+    if (!closed) return {};
+    const SceneSnapshot& before = *closed;
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);

@@ -197,9 +197,8 @@ struct NamedShape {
     bool released = false;        // the program has let go of it, and only polygons hold it
 };
 
-/// Those of a program that are open, in the order in which they began. Scenes of several threads may overlap: whichever
-/// ends first hands what it puts back on to the one that began next, which would else bring back the midst of the
-/// other.
+/// Those of a program that are open, in the order in which they began. Scenes of several threads may overlap: one that
+/// ends before the next hands on to that what it puts back, or it would take away what the next one still shows.
 struct OpenScenes {
     struct Scene {
         std::shared_ptr<const SceneSnapshot> begun, puts_back;
@@ -207,7 +206,7 @@ struct OpenScenes {
     std::mutex lock;  // while one begins or ends; taken before the world's
     std::vector<Scene> all;
 
-    /// What the end of a scene puts back.
+    /// What the end of a scene puts back; null when the next one does.
     std::shared_ptr<const SceneSnapshot> close(const SceneSnapshot& scene);
 };
 
