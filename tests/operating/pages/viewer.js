@@ -50,6 +50,11 @@ END SUB
 SUB ClearMap()
     FREE LAYER 1
 END SUB
+SUB Switch()
+    SET LAYER 1 OFF
+    DELAY UNTIL "on"
+    SET LAYER 1 ON
+END SUB
 SUB Slip()
     EVENT SERVER 1 "chat"
 END SUB
@@ -67,6 +72,7 @@ ELSE
     CALL EVENT Keys() AS "keys"
     CALL EVENT Menu() AS "menu"
     CALL EVENT ClearMap() AS "clear"
+    CALL EVENT Switch() AS "off"
 END IF`;
 async function fire(tab, event, text, program = "your program") {
     await tab.enter({Event: event, Text: text});
@@ -117,6 +123,10 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
     await fire(tab, "keys", "");
     await tab.sees("Keys: 0");
 
+    await fire(tab, "off", "");
+    await shows("000 000 000 000 000 000 000");
+    await fire(tab, "on", "");
+    await shows(expected);
     await fire(tab, "menu", "");
     await shows(withoutMap);
     await fire(tab, "play", "");
