@@ -48,6 +48,16 @@ std::string shown(TestBasic& game) {
     return all;
 }
 
+TEST(MapFiles, NameGapsBetweenTheirTilesInTheLog) {
+    for (const std::string gap : {"margin", "spacing", "columns"}) {
+        TestBasic game;
+        game.add_file("m", R"({"tilesets": [{"image": "t.png", ")" + gap + R"(": 3}]})");
+        testing::internal::CaptureStderr();
+        EXPECT_TRUE(read_map_file(*game.program.loader, "m"));
+        EXPECT_EQ(testing::internal::GetCapturedStderr().find(gap + " of 3") != std::string::npos, gap != "columns");
+    }
+}
+
 TEST(MapFiles, TakeWhatIsOfTheWrongKindAsMissing) {
     const struct {
         const char *json, *read;

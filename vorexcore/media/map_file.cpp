@@ -6,6 +6,7 @@
 
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexerror/log.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -104,6 +105,18 @@ std::string tileset_of(const Json& file) {
     return name ? *name : "";
 }
 
+/// The tiles are taken to lie side by side, by the server and by players' clients.
+void warn_of_gaps(const Json& file, std::string_view name) {
+    const List* sets = as<List>(member(file, "tilesets"));
+    if (!sets || sets->empty()) return;
+    const auto pixels = [&](const char* key) { return count_of(member(sets->front(), key), 0); };
+    if (const auto margin = pixels("margin"), spacing = pixels("spacing"); margin || spacing)
+        warn(
+            "[GraphicsBus] Warning: the tile set of map '{}' has a margin of {} pixels and a spacing of {}. Both must "
+            "be 0, or other parts of its image are shown and walked on",
+            name, margin, spacing);
+}
+
 Result<TileMap> map_of(const Json& file) {
     const auto list = [&](const char* key) {
         const List* found = as<List>(member(file, key));
@@ -133,6 +146,7 @@ Result<TileMap> read_map_file(FileLoader& loader, std::string_view file) {
     if (const auto error = record::read_json(*text, json)) return failure(Report::map_file_not_json, {file, *error});
     auto map = map_of(json);
     if (!map) return failure(Report::map_file_unreadable, {file, map.error()});
+    warn_of_gaps(json, file);
     return map;
 }
 
