@@ -26,6 +26,8 @@ std::string known(TestBasic& game, std::string_view name) {
 
 TEST(Images, AreKnownWithSizeAndFramesAndSentOnlyOffTheServer) {
     const std::string base64 = "\" data:image/png;base64," + to_base64(png_file(64, 32)) + "\"";
+    std::string in_lines = base64;
+    for (const std::size_t end : {90, 60}) in_lines.insert(end, "\" + CHR$(13) + CHR$(10) + \"");
     const struct {
         std::string code, image, sent_alone, sent_on_server;
     } cases[] = {
@@ -35,6 +37,7 @@ TEST(Images, AreKnownWithSizeAndFramesAndSentOnlyOffTheServer) {
         {R"(LOADIMG "photo.jpg", "a" AS SPRITESHEET(16, 16))", "16x16, 0", "LoadSpriteSheet", ""},
         {R"(LOADIMG "hero.ASEPRITE", "a" TAG("Run"))", "8x4, 2", "LoadSpriteSheet", ""},
         {"x = BASE64TOIMG(" + base64 + ", \"a\", 48, 16)", "48x16, 2", "LoadSpriteSheet", ""},
+        {"x = BASE64TOIMG(" + in_lines + ", \"a\")", "64x32, 1", "LoadTexture", ""},
         {R"(NEWIMAGE 64, 16, 0, "a" AS SPRITESHEET(16, 8))", "16x8, 1", "CreateTexture SetTextureFrameSize",
          "CreateTexture SetTextureFrameSize"},
         {R"(GETIMAGE (10, 12)-(0, 0), "a")", "10x12, 1", "GetImage", "GetImage"},

@@ -42,7 +42,8 @@ GameValue base64_to_img(const BuiltinCall& call) {
         source.frame = {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)};
     }
     const Shown text = call.text(0);
-    const std::string_view payload = payload_of(text);
+    std::string payload(payload_of(text));
+    std::erase_if(payload, [](char one) { return one == '\n' || one == '\r'; });  // Linux's base64 writes lines
     if (payload.empty()) return refuse(Report::base64_payload_empty);
     const auto bytes = from_base64(payload);
     if (bytes) source.whole = png_size(source.bytes = *bytes);
