@@ -90,12 +90,14 @@ bool JsonText::escape(std::string* to) {
     if (text[at] != 'u') return fail_next("invalid escape");
     unsigned code = 0, low = 0;
     const std::size_t start = at++;
-    bool good = four_digits(code) && (code < 0xDC00 || code > 0xDFFF);
-    if (good && code >= 0xD800 && code < 0xDC00) {  // one character from two halves
-        good = text.substr(at, 2) == "\\u" && (at += 2, four_digits(low)) && low >= 0xDC00 && low <= 0xDFFF;
-        code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
+    if (!four_digits(code)) return at = start, fail_next("invalid escape");
+    if (code >= 0xD800 && code <= 0xDFFF) {  // half a character; who cuts texts as browsers do may have lost the other
+        const std::size_t next = at;
+        const bool is_whole = code < 0xDC00 && text.substr(at, 2) == "\\u" && (at += 2, four_digits(low)) &&
+                              low >= 0xDC00 && low <= 0xDFFF;
+        code = is_whole ? 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00) : 0xFFFD;
+        if (!is_whole) at = next;
     }
-    if (!good) return at = start, fail_next("invalid escape");
     if (to) append_utf8(*to, code);
     return true;
 }
