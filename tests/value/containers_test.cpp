@@ -120,6 +120,21 @@ TEST(Object, KeepsItsFields) {
     EXPECT_EQ(copy_value(value).as<Object>().class_name, "Point");
 }
 
+TEST(Object, FindsNamesOfAllScriptsInAnyCase) {
+    for (const int others : {0, 20}) {  // many names are looked up otherwise
+        const GameValue value = make_object({{"Höhe", 1}, {"émile", 2}, {"имя", 3}, {"STRASSE", 4}, {"ab", 5}});
+        auto& object = value.as<Object>();
+        for (int i = 0; i < others; ++i) object.set("field" + std::to_string(i), 0);
+        for (const auto& [name, wanted] : std::initializer_list<std::pair<const char*, int>>{
+                 {"HÖHE", 1}, {"Émile", 2}, {"ИМЯ", 3}, {"Straße", 4}, {"AB", 5}, {"hohe", 0}, {"ä", 0}})
+            EXPECT_EQ(to_i64(object.get_any_case(name)), wanted) << name;
+        object.set_any_case("ИМЯ", 6);
+        EXPECT_EQ(to_i64(object.get("имя")), 6);
+        object.set("ÜBER", 7);
+        EXPECT_EQ(to_i64(object.get_any_case("über")), 7);
+    }
+}
+
 TEST(Object, FindsFieldsByHabit) {
     const GameValue point = make_object({{"X", 1}, {"Y", 2}}), other = make_object({{"y", 3}, {"X", 4}, {"Z", 5}}),
                     empty = make_object();

@@ -146,6 +146,15 @@ TEST(Letters, ChangeCaseInAllScripts) {
     EXPECT_EQ(trim("\t\u00a0 a b\u2003\n"), "a b");
     EXPECT_EQ(trim(" \n"), "");
     EXPECT_EQ(valid_utf8("a\xFFä\xC3"), "a\uFFFDä\uFFFD");
+    for (const auto name : {"Émile", "имя", "Straße", "İ", "ΟΔΟΣ", "Ann"})
+        for (const auto& written : {upper_case(name), lower_case(name), lower_case(upper_case(name))})
+            EXPECT_EQ(folded_case(written), folded_case(name)) << written;
+}
+
+TEST(Letters, HaveTheirAccentsApartOrNot) {
+    EXPECT_EQ(composed("e\u0301a e\u0301"), "éa é");
+    EXPECT_EQ(decomposed("éa"), "e\u0301a");
+    EXPECT_EQ(composed("a") + decomposed(""), "a");
 }
 
 }  // namespace

@@ -2,10 +2,12 @@
 
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
+#include <unicode/normalizer2.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace vorex {
 
@@ -17,7 +19,7 @@ using CaseFunction = void (*)(const char*, std::uint32_t, icu::StringPiece, icu:
 template <class Change>
 std::string change_case(std::string_view text, Change change, CaseFunction change_all) {
     std::string out;
-    if (std::ranges::all_of(text, [](char letter) { return static_cast<unsigned char>(letter) < 0x80; })) {
+    if (is_ascii(text)) {
         out.resize(text.size());
         std::ranges::transform(text, out.begin(), change);
         return out;
@@ -25,6 +27,18 @@ std::string change_case(std::string_view text, Change change, CaseFunction chang
     icu::StringByteSink sink(&out, static_cast<std::int32_t>(text.size()));
     UErrorCode error = U_ZERO_ERROR;
     change_all("", 0, {text.data(), static_cast<std::int32_t>(text.size())}, sink, nullptr, error);
+    return out;
+}
+
+/// `form` is one of the library's own, which live as long as the process.
+std::string normalized(std::string_view text, const icu::Normalizer2* (*form)(UErrorCode&)) {
+    if (is_ascii(text)) return std::string(text);
+    std::string out;
+    icu::StringByteSink sink(&out, static_cast<std::int32_t>(text.size()));
+    UErrorCode error = U_ZERO_ERROR;
+    if (const icu::Normalizer2* const known = form(error))
+        known->normalizeUTF8(0, {text.data(), static_cast<std::int32_t>(text.size())}, sink, nullptr, error);
+    if (U_FAILURE(error)) throw std::bad_alloc();  // it has no other reason
     return out;
 }
 
@@ -42,6 +56,16 @@ std::uint64_t continuing_bytes(const char* eight) {
 std::string upper_case(std::string_view text) { return change_case(text, capital_letter, icu::CaseMap::utf8ToUpper); }
 
 std::string lower_case(std::string_view text) { return change_case(text, small_letter, icu::CaseMap::utf8ToLower); }
+
+std::string folded_case(std::string_view text) {
+    return change_case(
+        text, small_letter,
+        [](const char*, std::uint32_t options, icu::StringPiece from, icu::ByteSink& to, icu::Edits* edits,
+           UErrorCode& error) { icu::CaseMap::utf8Fold(options, from, to, edits, error); });
+}
+
+std::string composed(std::string_view text) { return normalized(text, icu::Normalizer2::getNFCInstance); }
+std::string decomposed(std::string_view text) { return normalized(text, icu::Normalizer2::getNFDInstance); }
 
 std::size_t count_characters(std::string_view text) {
     // Eight bytes at once, each with a counter of its own that is emptied before it can overflow.

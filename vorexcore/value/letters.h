@@ -1,4 +1,4 @@
-// Letters of all scripts: their case, and where a character begins.
+// Letters of all scripts: their case, the ways to write them, and where a character begins.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -10,9 +10,19 @@
 
 namespace vorex {
 
+inline bool is_ascii(std::string_view text) {
+    return std::ranges::all_of(text, [](char letter) { return static_cast<unsigned char>(letter) < 0x80; });
+}
+
 /// With the full rules: "ß" becomes "SS".
 std::string upper_case(std::string_view text);
 std::string lower_case(std::string_view text);
+/// The same for a text in capitals, in small letters and in any mixture of them.
+std::string folded_case(std::string_view text);
+
+// Some keyboards send an é as one character, others as an e and its accent.
+std::string composed(std::string_view text);
+std::string decomposed(std::string_view text);
 
 /// The text with U+FFFD in place of what is no UTF-8.
 std::string valid_utf8(std::string_view bytes);

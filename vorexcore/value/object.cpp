@@ -4,7 +4,7 @@
 
 #include "vorexcore/value/appending.h"
 #include "vorexcore/value/bury.h"
-#include "vorexerror/ascii.h"
+#include "vorexcore/value/letters.h"
 
 namespace vorex {
 
@@ -12,8 +12,9 @@ namespace {
 
 constexpr std::size_t few = 12;  // as many names are compared faster than one is hashed
 
-bool has_small_letter(std::string_view name) {
-    return std::ranges::any_of(name, [](char letter) { return letter >= 'a' && letter <= 'z'; });
+/// False only if no name in other letters can be the same.
+bool may_have_small_letter(std::string_view name) {
+    return std::ranges::any_of(name, [](char letter) { return (letter >= 'a' && letter <= 'z') || letter & 0x80; });
 }
 
 }  // namespace
@@ -48,28 +49,32 @@ std::size_t Object::find_anew(std::string_view name, Habit& habit) const {
 }
 
 std::size_t Object::find_in_capitals(std::string_view name) const {
-    if (all_capitals && !has_small_letter(name)) return nowhere;
+    if (all_capitals && !may_have_small_letter(name)) return nowhere;
     if (places) {
         if (!places_in_capitals) {
             auto made = std::make_unique<Places>();
-            for (std::size_t i = 0; i < fields.size(); ++i) made->emplace(capital_letters(fields[i].first), i);
+            for (std::size_t i = 0; i < fields.size(); ++i) made->emplace(folded_case(fields[i].first), i);
             places_in_capitals = std::move(made);
         }
-        const auto found = places_in_capitals->find(capital_letters(name));
+        const auto found = places_in_capitals->find(folded_case(name));
         return found == places_in_capitals->end() ? nowhere : found->second;
     }
-    const auto found =
-        std::ranges::find_if(fields, [&](const Field& field) { return same_letters(field.first, name); });
-    return found == fields.end() ? nowhere : static_cast<std::size_t>(found - fields.begin());
+    const auto place_of = [&](auto is_same) {
+        const auto found = std::ranges::find_if(fields, is_same, &Field::first);
+        return found == fields.end() ? nowhere : static_cast<std::size_t>(found - fields.begin());
+    };
+    const std::size_t at = place_of([&](std::string_view field) { return same_letters(field, name); });
+    if (at != nowhere || (is_ascii(name) && std::ranges::all_of(fields, is_ascii, &Field::first))) return at;
+    return place_of([folded = folded_case(name)](std::string_view field) { return folded_case(field) == folded; });
 }
 
 void Object::add(std::string_view name, GameValue& value) {
     const std::size_t at = fields.size();
     fields.emplace_back(name, std::move(value));
-    all_capitals = all_capitals && !has_small_letter(name);
+    all_capitals = all_capitals && !may_have_small_letter(name);
     if (places) {
         places->emplace(name, at);
-        if (places_in_capitals) places_in_capitals->emplace(capital_letters(name), at);
+        if (places_in_capitals) places_in_capitals->emplace(folded_case(name), at);
     } else if (fields.size() > few) {
         places = std::make_unique<Places>();
         for (std::size_t i = 0; i < fields.size(); ++i) places->emplace(fields[i].first, i);
