@@ -1,3 +1,5 @@
+#include <unicode/uchar.h>
+
 #include <charconv>
 
 #include "vorexcore/builtins/families.h"
@@ -135,10 +137,22 @@ GameValue shown(const BuiltinCall& call) {
     return made;
 }
 
+/// With 0 to 9 in place of the digits of other scripts, which REGEX takes for digits, too.
+std::string with_latin_digits(std::string_view text) {
+    std::string result;
+    each_character(text, [&](std::string_view letter) {
+        const int digit = u_charDigitValue(static_cast<UChar32>(first_code(letter)));
+        digit < 0 ? result.append(letter) : result.append(1, static_cast<char>('0' + digit));
+    });
+    return result;
+}
+
 GameValue value(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const auto whole = trim(text);
     if (const auto number = parse_number_text(whole)) return *number;
+    if (!is_ascii(whole))
+        if (const auto number = parse_number_text(with_latin_digits(whole))) return *number;
     return call.refuse(
         '"' + std::string(*text) + "\" is not a number",
         whole.empty() ? "The string is empty. If a blank entry is a normal answer in your program, test for it first — "
