@@ -24,6 +24,16 @@ GameValue whole(const BuiltinCall& call) {
     return call[0].is_integer() ? call[0] : to_integer(function(call.number(0)));
 }
 
+// What lies this far beyond the numbers that have a root, a sine or a cosine was carried there by rounding, as a
+// product of two equal directions is now and then.
+constexpr double rounding = 1e-9;
+
+double sine_or_cosine(double number) {
+    return std::abs(number) <= 1 + rounding ? std::clamp(number, -1.0, 1.0) : number;
+}
+double arc_sine(double number) { return std::asin(sine_or_cosine(number)); }
+double arc_cosine(double number) { return std::acos(sine_or_cosine(number)); }
+
 GameValue absolute(const BuiltinCall& call) {
     if (!call[0].is_integer()) return std::abs(call.number(0));
     return call.integer(0) < 0 ? negate(call[0]) : call[0];
@@ -42,6 +52,7 @@ GameValue fixed(const BuiltinCall& call) {
 
 GameValue square_root(const BuiltinCall& call) {
     const double number = call.number(0);
+    if (number < 0 && number >= -rounding) return 0.0;
     if (number < 0)
         return call.refuse("cannot take the square root of a negative number (" + display(number) + ')',
                            "SQR requires a non-negative argument. Use ABS(n) first if you want the magnitude.", 0.0);
@@ -107,8 +118,8 @@ constexpr Builtin rows[] = {
     {"TAN", "n", of<std::tan>, "The tangent of an angle in radians.", "Math"},
     {"ATN", "n", of<std::atan>, "The angle, in radians, whose tangent this is.", "Math"},
     {"ATN2", "y, x", of<std::atan2>, "The angle, in radians, at which the point (x, y) lies.", "Math"},
-    {"ASIN", "n", of<std::asin>, "The angle, in radians, whose sine this is.", "Math"},
-    {"ACOS", "n", of<std::acos>, "The angle, in radians, whose cosine this is.", "Math"},
+    {"ASIN", "n", of<arc_sine>, "The angle, in radians, whose sine this is.", "Math"},
+    {"ACOS", "n", of<arc_cosine>, "The angle, in radians, whose cosine this is.", "Math"},
     {"EXP", "n", of<std::exp>, "e raised to a power.", "Math"},
     {"LOG", "n", of<std::log>, "The natural logarithm of a number.", "Math"},
     {"LOG10", "n", of<std::log10>, "The logarithm of a number to base 10.", "Math"},
