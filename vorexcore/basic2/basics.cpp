@@ -34,10 +34,13 @@ Value len(HostCall& call) {
 }
 
 Value each(HostCall& call) {
-    const Value &source = call[0], &step = call[1];
-    if (!step.is(Kind::integer)) return source;
-    if (step.integer() == 0) fail("step-is-zero");
-    const std::uint64_t stride = step.integer() < 0 ? -static_cast<std::uint64_t>(step.integer()) : step.integer();
+    const Value &source = call[0], &given = call[1];
+    const std::int64_t step = given.is(Kind::integer) ? given.integer() : truncated(given.number());
+    // `/` gives a float, also of whole numbers.
+    if (given.is(Kind::real) && given.real() != static_cast<double>(step))
+        fail("step-has-fraction", {{"step", value_to_text(given)}});
+    if (step == 0) fail("step-is-zero");
+    const std::uint64_t stride = step < 0 ? -static_cast<std::uint64_t>(step) : step;
     if (!source.is(Kind::range) || stride == 1) return source;
     return new_iterator(source.first.integer, source.second.integer, stride);
 }
