@@ -25,7 +25,7 @@ TEST(PythonValues, crossBothWays) {
 
 TEST(PythonValues, areRefusedWithTheirReason) {
     constexpr PythonCase cases[] = {
-        {"vorex.clone(2**63)", "OverflowError: int too big to convert"},
+        {"vorex.clone(10**400)", "OverflowError: int too large to convert to float"},
         {"vorex.clone(float('-inf'))", "ValueError: Vorex numbers must be finite, and this one is -inf"},
         {"vorex.clone((0, float('nan')))", "ValueError: Vorex numbers must be finite, and this one is NaN"},
         {"vorex.clone((1, 'a'))", "TypeError: a coordinate is a tuple of numbers, and this one holds a str"},

@@ -61,8 +61,11 @@ private:
     GameValue refuse(std::string text) { return intake.refuse(Refusal::type, std::move(text)); }
 
     GameValue integer(PyObject* object) {
-        const long long value = PyLong_AsLongLong(object);
-        return value == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(value);
+        int is_beyond = 0;  // 64 bits: then it goes on as a float
+        const long long value = PyLong_AsLongLongAndOverflow(object, &is_beyond);
+        if (!is_beyond) return value == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(value);
+        const double number = PyLong_AsDouble(object);
+        return number == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(number);
     }
 
     // Looking at an unknown object may run the game's code, which may change the list or the dict around it.
