@@ -76,6 +76,9 @@ TEST(PythonPrelude, opensFilesAndDatabases) {
          "with open('a.txt', 'a', encoding='utf-8') as f: print('!', file=f)\nbefore, open('a.txt').read()",
          "(0, 'é!\\n')"},
         {"open('b.bin', 'wb').write(bytes([0, 255]))\nopen('b.bin', 'rb').read()", "b'\\x00\\xff'"},
+        {"cut = 'c\\ud83d'\nwith open(cut, 'w') as f: f.write(cut)\nopen(cut).read() == 'c\\ufffd', "
+         "open('c\\ufffd').read() == 'c\\ufffd'",
+         "(True, True)"},
         {"open('d.txt', 'w').write('a\\r\\nb')\nopen('d.txt').read(), open('d.txt', 'rb').read()",
          "('a\\nb', b'a\\r\\nb')"},
         {"open('b.bin', 'a')", "OSError: b.bin: Cannot read 'b.bin': stream did not contain valid UTF-8"},

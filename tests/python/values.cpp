@@ -14,6 +14,8 @@ TEST(PythonValues, crossBothWays) {
         {"vorex.clone(((0, 0), (10, 10)))", "((0.0, 0.0), (10.0, 10.0))"},
         {"vorex.clone({'NAME$': 'a', 'In': {'X': [1]}})", "{'name': 'a', 'in': {'x': [1]}}"},
         {"vorex.clone([[1, 2], [3], []])", "[[1, 2], [3], []]"},
+        {"vorex.clone([-2**63, 2**63, -10**20])", "[-9223372036854775808, 9.223372036854776e+18, -1e+20]"},
+        {"vorex.clone({'a\\ud83d': '\\ud83d' + '\\ude00\\ude00'}) == {'a\\ufffd': '\\U0001f600\\ufffd'}", "True"},
         {"vorex.clone([[[1, 2], [3, 4]], [[5, 6], [7, 8]]])", "[[[1, 2], [3, 4]], [[5, 6], [7, 8]]]"},
         {"vorex.clone(vorex.Mutation([(1, 2)]))", "[(1.0, 2.0)]"},
         {"seen = []\n@vorex.remote\ndef f(*given): seen.append(given)\nvorex.with_client(f, [[1, 2], [3, 4]], "
@@ -34,7 +36,6 @@ TEST(PythonValues, areRefusedWithTheirReason) {
         {"vorex.clone({1: 2})", "TypeError: a dict passed to Vorex needs str keys"},
         {"vorex.clone([None])", "TypeError: a NoneType cannot be passed to Vorex"},
         {"vorex.clone(len)", "TypeError: a builtin_function_or_method cannot be passed to Vorex"},
-        {"vorex.clone('\\ud800')", "ValueError: text for Vorex is UTF-8, and this is not"},
         {"a = {}; a['a'] = [a]\nvorex.clone(a)", "ValueError: a value for Vorex is nested too deeply, or holds itself"},
         {"vorex.len('x' * (2**26 + 1))", "ValueError: a value for Vorex is too large"},
         {"vorex.call_timer(5, 1)", "TypeError: a callback is a function, not a int"},

@@ -296,7 +296,7 @@
     }
   }
 
-  const log = (...values) => vorex.print(values.map(show).join(" ").replace(/\p{Surrogate}/gu, "\uFFFD"));
+  const log = (...values) => vorex.print(values.map(show).join(" "));
 
   // ---- timers and the web ----
 

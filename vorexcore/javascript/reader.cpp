@@ -64,8 +64,7 @@ private:
         if (JS::GetStringLength(value.toString()) > MAX_TEXT_BYTES)
             return intake.refuse(Refusal::value, "a value for Vorex is too large");
         const auto bytes = text_of(js, value.toString());
-        if (!bytes) return intake.give_up();
-        return is_well_formed(value.toString()) ? intake.text(*bytes) : intake.refuse_text();
+        return bytes ? intake.text(*bytes) : intake.give_up();
     }
 
     GameValue big_integer(JS::BigInt* number) {
@@ -172,10 +171,7 @@ void for_each_field(JSContext* js, JS::HandleObject record, Intake& intake,
         if (!JS_IdToValue(js, keys[place], &key) || !JS_GetPropertyById(js, record, keys[place], &value)) return false;
         const auto name = key.isString() ? text_of(js, key.toString()) : std::to_string(key.toInt32());
         if (!name) return false;
-        if (key.isString() && !is_well_formed(key.toString()))
-            intake.refuse_text();
-        else
-            visit(*name, value);
+        visit(*name, value);
         return true;
     };
     if (intake.failed() || !js::GetPropertyKeys(js, record, JSITER_OWNONLY, &keys)) intake.give_up();

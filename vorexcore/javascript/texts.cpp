@@ -23,17 +23,4 @@ std::optional<std::string> text_of(JSContext* js, JSString* string) {
     return text;
 }
 
-bool is_well_formed(JSString* string) {
-    if (JS::StringHasLatin1Chars(string)) return true;
-    const JS::AutoCheckCannotGC no_collection;
-    const std::u16string_view units(JS::GetTwoByteLinearStringChars(no_collection, JS_ASSERT_STRING_IS_LINEAR(string)),
-                                    JS::GetStringLength(string));
-    bool after_first_half = false;
-    for (const char16_t unit : units) {
-        if (after_first_half != ((unit & 0xFC00) == 0xDC00)) return false;
-        after_first_half = (unit & 0xFC00) == 0xD800;
-    }
-    return !after_first_half;
-}
-
 }  // namespace vorex::javascript

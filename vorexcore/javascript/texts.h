@@ -13,7 +13,5 @@ JSString* new_string(JSContext* js, std::string_view text);
 
 /// Half a surrogate pair is replaced. Nothing if there is no memory.
 std::optional<std::string> text_of(JSContext* js, JSString* string);
-/// Of a string that `text_of` has read: whether nothing had to be replaced.
-bool is_well_formed(JSString* string);
 
 }  // namespace vorex::javascript

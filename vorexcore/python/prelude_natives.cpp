@@ -115,11 +115,16 @@ PyObject* shape_assign(PyObject*, PyObject* arguments) {
     });
 }
 
+std::string name_of(PyObject* path) {
+    const Ref text = path && PyUnicode_Check(path) ? mended(path) : Ref();
+    return std::string(text_of(text.get()).value_or(""));
+}
+
 // ---- modules ----
 
 PyObject* has_file(PyObject*, PyObject* path) {
     return as_native([&](PythonCaller& caller) {
-        const std::string name(text_of(path).value_or(""));
+        const std::string name = name_of(path);
         return PyBool_FromLong(channel_blocking([&] { return caller.session.program.loader->exists(name); }));
     });
 }
@@ -156,6 +161,7 @@ bool is_true(PyObject* object, const char* name) { return attribute(object, name
 
 /// What a `str` or `bytes` holds. Null, with an exception set, if it can't be saved.
 Ref bytes_of(Ref content) {
+    if (content && PyUnicode_Check(content.get())) content = mended(content.get());
     if (content && PyUnicode_Check(content.get())) content = Ref(PyUnicode_AsUTF8String(content.get()));
     if (!content || PyBytes_Check(content.get())) return content;
     PyErr_SetString(PyExc_TypeError, "a file holds text or bytes");
@@ -168,8 +174,8 @@ std::string_view view_of(const Ref& bytes) {
 /// Null, with an exception set, or None.
 PyObject* save_writer(PyObject* writer, Interpreter& interpreter) {
     const Ref path = attribute(writer, "_vorex_path");
-    const auto name = text_of(path.get());
-    if (!name) Py_RETURN_NONE;
+    if (!path) Py_RETURN_NONE;
+    const std::string name = name_of(path.get());
     Ref value(PyObject_CallMethod(writer, "getvalue", nullptr));
     const bool is_text = value && PyUnicode_Check(value.get());
     const Ref bytes = bytes_of(std::move(value));
@@ -190,8 +196,7 @@ PyObject* save_writer(PyObject* writer, Interpreter& interpreter) {
     const PythonCaller* const caller = PythonCaller::current();
     const bool is_stopped = !caller || caller->context.stopped();
     if (is_stopped && (content.empty() || is_true(writer, "_vorex_in_block"))) Py_RETURN_NONE;
-
-    const Answer saved = script::save_file(interpreter.session.program, *name, content,
+    const Answer saved = script::save_file(interpreter.session.program, name, content,
                                            is_text ? FileLoader::Content::text : FileLoader::Content::bytes, at_end);
     // Python drops the errors of a writer that it closes itself.
     if (saved.refusal && is_true(writer, "_finalizing")) warn("[VorexCore] Warning: {}", saved.refusal->text);
@@ -211,8 +216,7 @@ PyObject* close_writer(PyObject*, PyObject* writer) {
 
 PyObject* note_writer(PyObject*, PyObject* writer) {
     return as_native([&](PythonCaller& caller) {
-        const Ref path = attribute(writer, "_vorex_path");
-        caller.session.program.files->note_writer(writer, std::string(text_of(path.get()).value_or("")));
+        caller.session.program.files->note_writer(writer, name_of(attribute(writer, "_vorex_path").get()));
         return Py_NewRef(Py_None);
     });
 }

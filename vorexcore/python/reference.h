@@ -45,6 +45,17 @@ inline std::optional<std::string_view> text_of(PyObject* object) {
     return {};
 }
 
+/// A `str` with U+FFFD for half a surrogate pair, which is what a text from a browser can end with. Halves that have
+/// found each other become the character.
+inline Ref mended(PyObject* text) {
+    if (text_of(text)) return Ref::share(text);
+    const Ref units(PyUnicode_AsEncodedString(text, "utf-16-le", "surrogatepass"));
+    int order = -1;
+    return units ? Ref(PyUnicode_DecodeUTF16(PyBytes_AS_STRING(units.get()), PyBytes_GET_SIZE(units.get()), "replace",
+                                             &order))
+                 : Ref();
+}
+
 /// Empty, and no exception, where there is none.
 inline Ref attribute(PyObject* object, const char* name) {
     Ref found(PyObject_GetAttrString(object, name));

@@ -48,8 +48,8 @@ public:
         if (PyLong_Check(object)) return integer(object);
         if (PyFloat_Check(object)) return intake.number(PyFloat_AS_DOUBLE(object));
         if (PyUnicode_Check(object)) {
-            const auto text = text_of(object);
-            return text ? intake.text(*text) : intake.refuse_text();
+            const Ref text = mended(object);
+            return text ? intake.text(text_of(text.get()).value_or("")) : intake.give_up();
         }
         if (PyList_Check(object)) return list(object, expected);
         if (PyDict_Check(object)) return dict(object, expected);
@@ -83,11 +83,11 @@ private:
         PyObject *key = nullptr, *value = nullptr;
         for (Py_ssize_t place = 0; !intake.failed() && PyDict_Next(object, &place, &key, &value);) {
             if (!PyUnicode_Check(key)) return refuse("a dict passed to Vorex needs str keys");
-            const Ref held_key = Ref::share(key), held_value = Ref::share(value);
-            const auto name = text_of(key);
-            if (!name) return intake.refuse_text();
+            const Ref held_key = mended(key), held_value = Ref::share(value);
+            if (!held_key) return intake.give_up();
+            const std::string_view name = text_of(held_key.get()).value_or("");
             Hold::current()->breathe();
-            record.add(*name, read(value, expected.field(*name)));
+            record.add(name, read(value, expected.field(name)));
         }
         return record.finish();
     }

@@ -8,6 +8,7 @@
 
 #include "vorexcore/script/session.h"
 #include "vorexcore/value/array.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexerror/ascii.h"
 #include "vorexrecord/utf8.h"
@@ -54,7 +55,7 @@ GameValue Intake::text(std::string_view bytes, Expected expected) {
     // A list may hold one long text a million times, and each would be copied.
     if (!count(bytes.size() > MAX_TEXT_BYTES ? MAX_ARRAY_ELEMENTS + 1 : bytes.size() / bytes_an_element))
         return GameValue::unset();
-    return expected.form == Expected::bytes || record::is_utf8(bytes) ? GameValue(bytes) : refuse_text();
+    return expected.form == Expected::bytes || record::is_utf8(bytes) ? GameValue(bytes) : valid_utf8(bytes);
 }
 
 GameValue Intake::function(const std::string& name, Expected expected) {
@@ -87,8 +88,6 @@ GameValue Intake::refuse(Refusal::Kind kind, std::string text) {
 GameValue Intake::refuse_kind(std::string_view name_of_type) {
     return refuse(Refusal::type, fmt::format("a {} cannot be passed to Vorex", name_of_type));
 }
-
-GameValue Intake::refuse_text() { return refuse(Refusal::value, "text for Vorex is UTF-8, and this is not"); }
 
 GameValue Intake::give_up() {
     has_failed = true;
@@ -174,9 +173,8 @@ Intake::Record::Record(Intake& intake) : intake(intake) { intake.enter(); }
 void Intake::Record::add(std::string_view key, GameValue value) {
     constexpr std::size_t field_size = 4;
     intake.last_list = nullptr;
-    if (!record::is_utf8(key)) intake.refuse_text();
     if (intake.count(field_size + key.size() / bytes_an_element) && value.is_set())
-        record.as<Object>().set(key, std::move(value));
+        record.as<Object>().set(record::is_utf8(key) ? key : valid_utf8(key), std::move(value));
 }
 
 GameValue Intake::Record::finish() { return intake.has_failed ? GameValue::unset() : record; }

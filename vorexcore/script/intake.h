@@ -34,7 +34,7 @@ struct Expected {
         plain,
         separate,    // a list of things each of its own: lists in it never become a further dimension
         per_sprite,  // a value of a pattern's step, which may be a function
-        bytes        // a text that need not be UTF-8, or the language's array of bytes
+        bytes        // a text that is taken as it is, or the language's array of bytes
     };
     ops::ParamKind kind = ops::ParamKind::Value;
     Form form = plain;
@@ -54,7 +54,7 @@ public:
     GameValue number(double value);
     /// For languages with one kind of number: an INTEGER if it has no fraction and fits.
     GameValue whole_or_float(double value);
-    /// It must be UTF-8, unless bytes are expected.
+    /// What is no UTF-8 is replaced, unless bytes are expected: most languages can cut a letter in two.
     GameValue text(std::string_view bytes, Expected expected = {});
     /// A function where one is taken, by the name that the Session has for it.
     GameValue function(const std::string& name, Expected expected);
@@ -64,8 +64,6 @@ public:
     GameValue refuse(Refusal::Kind kind, std::string text);
     /// "a {} cannot be passed to Vorex"
     GameValue refuse_kind(std::string_view name_of_type);
-    /// For half a surrogate pair.
-    GameValue refuse_text();
     /// The language has raised an error of its own, in a getter for one: nothing is to be raised on top of it.
     GameValue give_up();
 

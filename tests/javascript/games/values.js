@@ -15,8 +15,7 @@ await checkAll([
   [() => vorex.abs(Infinity), "RangeError: vorex.abs(): Vorex numbers must be finite, and this one is inf"],
   [() => vorex.abs(NaN), /this one is NaN$/],
   [() => [clone("é😀\0z"), vorex.len("é😀")], '["é😀\\u0000z",2]'],
-  [() => clone("a\ud800"), "RangeError: vorex.clone(): text for Vorex is UTF-8, and this is not"],
-  [() => clone({ "\udc00": 1 }), /text for Vorex is UTF-8/],
+  [() => clone({ "\udc00": "a\ud83d" }), '{"\ufffd":"a\ufffd"}'],
   [() => [vorex.match("hello", "h*o"), vorex.match("a", "b")], "[true,false]"],
 
   // lists and records

@@ -4,6 +4,7 @@ local coord, range = vorex.coord, vorex.range
 local record = vorex.clone({ Name = "a", list = { 1.5, true, {} }, at = coord(1, 2), span = range(1, 2), cold = table.freeze({ 7 }) })
 is("a 1.5 1 0 (1, 2) 2 7", record.name, record.list[1], record.list[2], #record.list[3], record.at, record.span.stop, record.cold[1])
 is("[1,2.5,9007199254740992] Coordinate 3", vorex.serialize({ 1, 2.5, 2 ^ 53 }), typeof(vorex.clone(vector.one)), #vorex.clone(vector.one))
+is("Angeliqu\u{FFFD} 1", vorex.clone(string.sub("Angeliqué", 1, 9)), vorex.clone({ ["\255"] = 1 })["\u{FFFD}"])
 local c = vorex.lerp(coord(0, 0), coord(10, 20), 0.5)
 is("5 10 2 nil nil true true false", c.x, c[2], #c, c.z, c[3], c == coord(5, 10), vorex.match("hello", "h*o"), vorex.match("a", "b"))
 local area = range({ 0, 1 }, coord(2, 3))
@@ -15,7 +16,6 @@ ring[1] = ring
 for wanted, value in {
   ["Vorex numbers must be finite, and this one is inf"] = math.huge,
   ["Vorex numbers must be finite, and this one is NaN"] = vector.create(0 / 0, 0),
-  ["text for Vorex is UTF-8, and this is not"] = "\255",
   ["a table passed to Vorex is a list or has string keys, such as scores[tostring(slot)]"] = { [2] = 0 },
   ["a function cannot be passed to Vorex"] = { print },
   ["a thread cannot be passed to Vorex"] = coroutine.create(print),
