@@ -77,7 +77,6 @@ Result<> bind(sqlite3_stmt* statement, const std::string& name, const GameValue&
     int result = SQLITE_OK;
     if (value.is_text()) {
         const std::string& text = value.text();
-        if (text.find('\0') != text.npos) return Failure{place + " contains a NUL byte, which SQL text cannot hold"};
         result = sqlite3_bind_text(statement, index, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
     } else if (value.is_integer()) {
         result = sqlite3_bind_int64(statement, index, value.as_integer());
