@@ -62,6 +62,46 @@ TEST_F(DatabasesTest, HandlersThatWriteOneDatabaseUndoNothingOfEachOthers) {
     EXPECT_THAT(sql("SELECT group_concat(x) AS all_of_them FROM t"), HasSubstr("1,2,3"));
 }
 
+TEST_F(DatabasesTest, ProgramsOfOnePlayerUndoNothingOfEachOthers) {
+    const auto common = std::make_shared<DatabaseHandles::Shared>();
+    DatabaseHandles old, other;
+    program.databases->share(common), old.share(common), other.share(common);
+    const auto add = [&](DatabaseHandles& handles, int number) {
+        const auto done = handles.run(1, {.sql = fmt::format("INSERT INTO t VALUES({})", number)}, {}, {});
+        EXPECT_EQ(done ? "" : done.error(), "");
+    };
+    const auto saved = [&] {
+        DatabaseHandles reader;
+        EXPECT_TRUE(reader.open(1, "g.db", false, *program.loader));
+        return display(std::get<GameValue>(*reader.run(1, {.sql = "SELECT group_concat(x) AS x FROM t"}, {}, {})));
+    };
+    open();
+    sql("CREATE TABLE t(x)");
+    for (DatabaseHandles* one : {&old, &other}) EXPECT_TRUE(one->open(1, "./g.db", true, *program.loader));
+    add(old, 1), add(*program.databases, 2), add(other, 3);
+    EXPECT_TRUE(old.close_all(*program.loader).empty());
+    EXPECT_THAT(saved(), HasSubstr("1,2,3"));
+    add(*program.databases, 4);
+    EXPECT_TRUE(*program.databases->close(1, *program.loader));
+    EXPECT_THAT(sql("SELECT 1"), HasSubstr("No database open"));
+    EXPECT_TRUE(other.run(1, {.sql = "SELECT x FROM t"}, {}, {}));
+    EXPECT_TRUE(*other.close(1, *program.loader));
+    EXPECT_THAT(saved(), HasSubstr("1,2,3,4"));
+
+    save("g.db", "");  // nobody has it open any more
+    open();
+    EXPECT_THAT(sql("SELECT x FROM t"), HasSubstr("no such table"));
+}
+
+TEST_F(DatabasesTest, ATextIsKeptAsItCame) {
+    open();
+    sql("CREATE TABLE chat(line)");
+    const GameValue line(std::string("a\0é", 4));
+    EXPECT_EQ(sql("INSERT INTO chat VALUES(@line)", {{"line", line}}), "1 1");
+    const auto rows = std::get<GameValue>(*program.databases->run(1, {.sql = "SELECT line FROM chat"}, {}, {}));
+    EXPECT_EQ(rows.as<Array>().elements().at(0).as<Object>().get("line").text(), line.text());
+}
+
 TEST_F(DatabasesTest, OneStatementWithTheValuesItDeclares) {
     open();
     EXPECT_THAT(sql("SELECT 1; /* and */ SELECT\n   2"), HasSubstr("followed by another (`SELECT 2`)"));

@@ -123,6 +123,7 @@ class DatabaseHandles::Database {
 public:
     const std::string path;
     const bool writable;
+    std::size_t handles = 0;  // of all programs that share it
 
     Database(std::string path, bool writable) : path(std::move(path)), writable(writable) {}
 
@@ -323,22 +324,20 @@ std::shared_ptr<DatabaseHandles::Database> DatabaseHandles::find(HandleNumber nu
 
 std::shared_ptr<DatabaseHandles::Database> DatabaseHandles::find_writable(std::string_view path) const {
     const auto normal = [](const std::filesystem::path& any) { return any.lexically_normal(); };
-    std::shared_lock hold(lock);
-    for (const auto& [number, database] : databases)
-        if (database->writable && normal(database->path) == normal(path)) return database;
+    for (const auto& database : shared->databases)
+        if (normal(database->path) == normal(path)) return database;
     return nullptr;
 }
 
-bool DatabaseHandles::is_shared(const std::shared_ptr<Database>& database) const {
-    std::shared_lock hold(lock);
-    return std::ranges::count(databases, database, &decltype(databases)::value_type::second) > 1;
+void DatabaseHandles::let_go(const std::shared_ptr<Database>& database) {
+    if (--database->handles == 0) std::erase(shared->databases, database);
 }
 
 bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) != nullptr; }
 
 Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
     return channel_blocking([&]() -> Result<> {
-        const std::lock_guard in_order(opening);
+        const std::lock_guard in_order(shared->opening);
         auto database = writable ? find_writable(path) : nullptr;
         if (!database) {
             database = std::make_shared<Database>(path, writable);
@@ -349,18 +348,20 @@ Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writa
             if (!connected) return Failure{fmt::format("'{}' is not a readable database: {}", path, connected.error())};
         }
         std::unique_lock hold(lock);
-        if (!databases.emplace(number, std::move(database)).second)
+        if (!databases.emplace(number, database).second)
             return Failure{fmt::format("Handle #{} is already in use", number)};
+        if (++database->handles == 1 && writable) shared->databases.push_back(std::move(database));
         return {};
     });
 }
 
 Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
     return channel_blocking([&]() -> Result<bool> {
-        const std::lock_guard in_order(opening);
+        const std::lock_guard in_order(shared->opening);
         const auto database = find(number);
         if (!database) return false;
-        TRY(database->save(loader, !is_shared(database)));
+        TRY(database->save(loader, database->handles == 1));
+        let_go(database);
         std::unique_lock hold(lock);
         databases.erase(number);
         return true;
@@ -372,7 +373,9 @@ std::vector<std::string> DatabaseHandles::close_all(FileLoader& loader) {
     for (unsigned number = 0; number <= 255; ++number)
         if (const auto closed = close(static_cast<HandleNumber>(number), loader); !closed)
             failures.push_back(closed.error());
+    const std::lock_guard in_order(shared->opening);
     std::unique_lock hold(lock);
+    for (const auto& [number, database] : databases) let_go(database);  // what can't be saved
     databases.clear();
     return failures;
 }

@@ -54,7 +54,18 @@ using SqlResult = std::variant<GameValue, SqlChanges, SqlNull, SqlSeveral>;  // 
 /// that none undoes what another has written. The file is written when a handle is closed. No statement reaches any
 /// other file, and nothing that one sets for its connection outlives it.
 class DatabaseHandles {
+    class Database;
+
 public:
+    /// What is open for writing, in one program or in all of those that save the same files.
+    struct Shared {
+        /// Taken before all others: who shares a database stays the same while one is opened or closed.
+        std::mutex opening;
+        std::vector<std::shared_ptr<Database>> databases;
+    };
+    /// To be called before anything is opened.
+    void share(std::shared_ptr<Shared> with) { shared = std::move(with); }
+
     DatabaseHandles();
     ~DatabaseHandles();
 
@@ -73,12 +84,12 @@ public:
                           const std::stop_token& stop);
 
 private:
-    class Database;
     std::shared_ptr<Database> find(HandleNumber number) const;
+    // With `opening` held:
     std::shared_ptr<Database> find_writable(std::string_view path) const;
-    bool is_shared(const std::shared_ptr<Database>& database) const;  // by several handles
+    void let_go(const std::shared_ptr<Database>& database);
 
-    std::mutex opening;  // taken before the other: who shares a database stays the same while one is opened or closed
+    std::shared_ptr<Shared> shared = std::make_shared<Shared>();
     mutable std::shared_mutex lock;
     std::map<std::string, std::shared_ptr<const SqlBlock>> blocks;
     std::map<HandleNumber, std::shared_ptr<Database>> databases;

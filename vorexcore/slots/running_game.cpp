@@ -24,6 +24,7 @@ std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot
                                               std::shared_ptr<Outbox> client) const {
     auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client), program.stop);
     equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot, bridge});
+    program.databases->share(databases_of(slot));
     return bridge;
 }
 
@@ -41,6 +42,18 @@ static Result<FileOwner> owner_of_files(const NetState& state, ProgramSlot slot)
         return Failure{
             fmt::format("Player slot {} has no authenticated player_id; cannot route player-scoped storage", slot)};
     return FileOwner{player->user_id};
+}
+
+std::shared_ptr<DatabaseHandles::Shared> RunningGame::databases_of(ProgramSlot slot) const {
+    const auto owner = owner_of_files(*state, slot);
+    auto made = std::make_shared<DatabaseHandles::Shared>();
+    if (!owner || !owner->player_id) return made;
+    const std::lock_guard hold(lock);
+    std::erase_if(databases, [](const auto& one) { return one.second.expired(); });
+    auto& known = databases[*owner->player_id];
+    if (auto open = known.lock()) return open;
+    known = made;
+    return made;
 }
 
 std::shared_ptr<FileLoader> RunningGame::files_of(ProgramSlot slot) const {

@@ -1,8 +1,12 @@
 // What all slots of a game have in common.
 #pragma once
 #include <chrono>
+#include <map>
 #include <memory>
+#include <mutex>
+#include <string>
 
+#include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/program.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/slots/deliveries.h"
@@ -33,7 +37,11 @@ public:
 
 private:
     std::shared_ptr<FileLoader> files_of(ProgramSlot slot) const;
+    /// The same for all programs of one player, who may have two windows, or an old connection that still counts.
+    std::shared_ptr<DatabaseHandles::Shared> databases_of(ProgramSlot slot) const;
 
+    mutable std::mutex lock;
+    mutable std::map<std::string, std::weak_ptr<DatabaseHandles::Shared>> databases;  // by the player's user id
     WorldTicker ticker;
 };
 
