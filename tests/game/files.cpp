@@ -177,6 +177,47 @@ CALL EVENT Save() AS "save"
 }
 #endif
 
+TEST(Files, ofAPlayerWithTwoWindowsKeepWhatBothHaveSaved) {
+    RunningServer server(Files{{"main.py", R"py(
+import vorex
+slot = vorex.me["slot"]
+def say(text): vorex.event("Say", args=[str(text)], target="client", slot=slot)
+vorex.define_sql("make", "CREATE TABLE IF NOT EXISTS won(n)")
+vorex.define_sql("add", "INSERT INTO won VALUES (@n)", {"n": "number"})
+vorex.define_sql("sum", "SELECT sum(n) AS sum FROM won", nulls={"sum": 0})
+if slot: db = vorex.open_database("won.db", "rw"); db.call("make")
+def win(n): db.call("add", n=n); tell()
+def tell(): say(db.call("sum")[0]["sum"])
+def begin(text):
+    global left
+    left = open("save", "w"); left.write(text); say("begun")
+def save(text):
+    with open("save", "w") as file: file.write(text)
+    say("saved")
+for handler in win, tell, begin, save: vorex.call_event(handler, handler.__name__)
+while True: vorex.delay(60000))py"}});
+    const auto ask = [](Player& player, std::string event, std::vector<SignalValueProto> arguments = {}) {
+        player.signal_own(std::move(event), std::move(arguments));
+        return player.hear();
+    };
+    const auto text = [](std::string what) { return SignalValueProto{std::move(what)}; };
+    std::optional<Player> old(std::in_place, server, "Ann"), other(std::in_place, server, "Ann");
+    EXPECT_EQ(ask(*old, "win", {{std::int64_t(1)}}), "1");
+    EXPECT_EQ(ask(*other, "tell"), "1");
+    EXPECT_EQ(ask(*old, "begin", {text("old")}), "begun");
+    EXPECT_EQ(ask(*other, "win", {{std::int64_t(2)}}), "3");
+    EXPECT_EQ(ask(*other, "save", {text("newer")}), "saved");
+    old.reset();
+    EXPECT_TRUE(server.logged("Player slot 1 interpreter cleaned up"));
+    EXPECT_EQ(server.saved("save", "sim_Ann"), "newer");
+    EXPECT_EQ(ask(*other, "begin", {text("a diary")}), "begun");
+    other.reset();
+    EXPECT_TRUE(server.logged("Player slot 2 interpreter cleaned up"));
+    EXPECT_EQ(server.saved("save", "sim_Ann"), "a diary");
+    Player later(server, "Ann");
+    EXPECT_EQ(ask(later, "tell"), "3");
+}
+
 TEST(Files, ofTheStorageFolderHideThoseOfTheGame) {
     const auto storage = make_folder_with({{"a.txt", "storage"}});
     RunningServer server(Files{{"a.txt", "game"},
