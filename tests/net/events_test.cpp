@@ -47,6 +47,33 @@ constexpr const char* echo = R"(SUB Echo(what)
 END SUB
 CALL EVENT Echo() AS "echo")";
 
+TEST(Events, forSomebodyWhoHasLeftReachNobodyElse) {
+    Party party("go = FALSE", {R"(go = FALSE
+                    EVENT CLIENT 2 "Found" (PLAYERS(1).NAME$)
+                    DO WHILE NOT go
+                      x = LEN(STRING$(100000, "x"))
+                    LOOP
+                    EVENT CLIENT 1 "Secret"
+                    EVENT SERVER 1 "step 2"
+                    DELAY 1
+                    EVENT CLIENT 1 "Welcome")",
+                               "go = TRUE", R"(EVENT CLIENT ME.SLOT "Secret")"});
+    party.join("Ann"), party.join("Bob");
+    std::chrono::steady_clock::time_point left;
+    std::string heard;
+    do {  // after a second, a loop that never waits takes the newcomer for whom it has found
+        const auto begun = party.begin(0, 0);
+        party.client(2).until("Found");
+        left = std::chrono::steady_clock::now();
+        party.leave(1);
+        ASSERT_EQ(party.join("Cem"), 1);
+        party.run(0, 1);
+        heard = party.client(1).until("Welcome");
+        party.finish(begun);
+    } while (std::chrono::steady_clock::now() - left > std::chrono::seconds(1));
+    EXPECT_THAT(heard, testing::Not(testing::HasSubstr("Secret")));
+}
+
 TEST(Events, reachTheProgramsThatTheyName) {
     Party party(
         echo, {R"(SET ROOM "red")", "EVENT SERVERS ROOM \"Red\" \"echo\" (0)\nEVENT SERVERS ROOM \"red\" \"echo\" (1)",

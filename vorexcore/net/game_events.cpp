@@ -41,6 +41,11 @@ std::optional<ProgramSlot> expect_slot(ExecContext& context, const GameValue& gi
     return {};
 }
 
+/// Whoever has the slot now isn't the player whom the thread has found there.
+bool has_left(const ExecContext& context, ProgramSlot slot) {
+    return context.program.net->departed_player(slot, context.last_look).has_value();
+}
+
 void wait_for_reply(ExecContext& context, std::uint64_t id) {
     context.reset_budget();
     context.program.net->wait_pending(id, context.stopping);
@@ -99,6 +104,7 @@ void route_event(ExecContext& context, EventCall event) {
             if (!slot) return;
             if (!is_host && own != *slot) return context.report(Report::event_server_other_slot, {own, *slot});
             if (!is_host && event.sync) return context.report(Report::with_player_sync_self);
+            if (is_host && has_left(context, *slot)) return;
             return to_program(context, event, *slot);
         }
         case EventCall::servers:
@@ -110,6 +116,7 @@ void route_event(ExecContext& context, EventCall event) {
             const auto slot = expect_slot(context, event.to, "EVENT CLIENT n");
             if (!slot) return;
             if (!is_host && own != *slot) return context.report(Report::event_client_other_slot, {own, *slot});
+            if (is_host && has_left(context, *slot)) return;
             return signal(context, event, Address::only(*slot));
         }
         case EventCall::clients:
