@@ -42,6 +42,12 @@ TEST(Queries, EachProgramReadsItsOwnPlayer) {
         ann.program.input->apply(event);
     EXPECT_EQ(ann.run("keys$ = INKEY$ + INKEY$\nDELAY 1\nkeys$ = keys$ + INKEY$"), "");
     EXPECT_EQ(ann["KEYS$"], "qq") << "a tap is read until the program waits";
+    for (const GfxEvent& event :
+         std::initializer_list<GfxEvent>{E::KeyDown{"1", 2}, E::KeyDown{"Shift", 42}, E::KeyDown{"!", 2},
+                                         E::KeyDown{"a"}, E::KeyDown{"b"}, E::KeyUp{"!", 2}, E::KeyUp{"a"}})
+        ann.program.input->apply(event);
+    expect_answers(ann, {{"(KEYDOWN(\"1\"), KEYDOWN(\"!\"), KEYDOWN(\"shift\"), KEYDOWN(\"a\"), KEYDOWN(\"b\"))",
+                          "(0, 0, 1, 0, 1)"}});
     for (TestBasic* other : {&bob, &host})
         expect_answers(*other, {{"(KEYDOWN(\"space\"), MOUSEX, TOUCHX(), JOYCONNECTED())", "(0, 0, -1, 0)"}});
 

@@ -22,8 +22,8 @@ float finite_or_zero(float number) { return std::isfinite(number) ? number : 0; 
 bool InputState::apply(const GfxEvent& event) {
     using E = GfxEvent;
     const auto& value = event.value;
-    if (const auto* key = value.get_if<E::KeyDown>()) return press(key->key), true;
-    if (const auto* key = value.get_if<E::KeyUp>()) return release(upper_case(key->key)), true;
+    if (const auto* key = value.get_if<E::KeyDown>()) return press(key->key, key->scancode), true;
+    if (const auto* key = value.get_if<E::KeyUp>()) return release(upper_case(key->key), key->scancode), true;
 
     std::lock_guard hold(lock);
     if (const auto* move = value.get_if<E::MouseMove>())
@@ -73,9 +73,9 @@ bool InputState::apply(const GfxEvent& event) {
     return true;
 }
 
-void InputState::press(const std::string& text) {
+void InputState::press(const std::string& text, std::uint32_t scancode) {
     if (text.empty() || text.size() > longest_key) return;
-    std::string key = upper_case(text);
+    Key key{upper_case(text), scancode};
     std::lock_guard hold(lock);
     typed = {text, std::make_shared<std::atomic<bool>>(false)};
     if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
@@ -83,9 +83,10 @@ void InputState::press(const std::string& text) {
     if (keys.size() < most_keys) keys.push_back(std::move(key));
 }
 
-void InputState::release(std::string_view key) {
+/// With another key held it may have another name by now: what went down as a 1 comes up as a ! when Shift has come.
+void InputState::release(std::string_view name, std::uint32_t scancode) {
     std::lock_guard hold(lock);
-    std::erase(keys, key);
+    std::erase_if(keys, [&](const Key& key) { return key.name == name || (scancode && key.scancode == scancode); });
 }
 
 void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointing.y = y; }
@@ -98,7 +99,7 @@ void InputState::button(std::uint8_t number, bool pressed) {
 
 bool InputState::key_down(std::string_view key) const {
     std::lock_guard hold(lock);
-    return std::ranges::find(keys, key) != keys.end();
+    return std::ranges::find(keys, key, &Key::name) != keys.end();
 }
 
 InputState::Typed InputState::last_key() const {

@@ -71,8 +71,8 @@ public:
     std::string transition(std::uint8_t layer) const;  // its name while it runs
 
 private:
-    void press(const std::string& text);
-    void release(std::string_view key);
+    void press(const std::string& text, std::uint32_t scancode);
+    void release(std::string_view key, std::uint32_t scancode);
     void point(std::int32_t x, std::int32_t y);
     void button(std::uint8_t number, bool pressed);
 
@@ -80,7 +80,12 @@ private:
     std::condition_variable_any pressed;
     // Of a key while none was held; counted, since a tap may be over before anyone looks.
     std::uint64_t first_presses = 0;
-    std::vector<std::string> keys;  // held
+    struct Key {
+        std::string name;
+        std::uint32_t scancode;  // 0: the client doesn't know
+        bool operator==(const Key&) const = default;
+    };
+    std::vector<Key> keys;  // held
     Typed typed{{}, std::make_shared<std::atomic<bool>>(false)};
     Pointer pointing;
     std::array<std::int64_t, 2> wheel{};
