@@ -48,9 +48,16 @@ TEST(Passwords, AreKeptAsHashes) {
     EXPECT_NE(hash, *hash_password("correct horse"));
     EXPECT_TRUE(verify_password("correct horse", hash));
     EXPECT_FALSE(verify_password("correct horse ", hash));
+    EXPECT_TRUE(verify_password("ange\u0301lique", *hash_password("angélique")));
     // Made elsewhere, with other parameters.
     const std::string other = "$argon2id$v=19$m=256,t=2,p=1$c29tZXNhbHQ$nf65EOgLrQMR/uIPnA4rEsF5h7TKyQwu9U1bMCHGi/4";
     EXPECT_TRUE(verify_password("password", other));
     for (const auto broken : {"", "password", "$argon2id$", "$argon2id$v=19$m=256,t=2,p=1$c29tZXNhbHQ$"})
         EXPECT_FALSE(verify_password("password", broken)) << broken;
+    // Older releases took them as they were typed: this one was "e\u0301e\u0301é".
+    const std::string mixed = "$argon2id$v=19$m=256,t=2,p=1$c29tZXNhbHQ$WAzAquYUllP6hGVRYYjtZIeVzPLs1gJIDiT5qNbzykU";
+    EXPECT_TRUE(verify_password("e\u0301e\u0301é", mixed));
+    // And this one "e\u0301e\u0301".
+    const std::string apart = "$argon2id$v=19$m=256,t=2,p=1$c29tZXNhbHQ$pZn5awVmI7763wXfH/VRRAZCq1GO5Fwu/3VS3r0RXdw";
+    for (const auto typed : {"éé", "e\u0301e\u0301", "ée\u0301"}) EXPECT_TRUE(verify_password(typed, apart)) << typed;
 }

@@ -106,6 +106,40 @@ TEST_P(Store, KnowsAccountsInAnyCase) {
     EXPECT_EQ(store->update_password(bob, "hash").error(), "no user with id " + std::to_string(bob));
 }
 
+TEST_P(Store, KnowsAccountsHoweverTheirNameIsWritten) {
+    const auto store = open();
+    const auto ivan = *store->insert_user("Иван", "", ""), emile = *store->insert_user("e\u0301mile", "", "");
+    for (const auto name : {"иван", "ИВАН"}) EXPECT_EQ((*store->fetch_user_for_auth(name))->id, ivan) << name;
+    for (const auto name : {"Émile", "E\u0301MILE"}) EXPECT_EQ((*store->fetch_user_for_auth(name))->id, emile) << name;
+    EXPECT_EQ(store->insert_user("ИВАН", "", "").error(), "username \"ИВАН\" is already taken");
+    EXPECT_FALSE(store->insert_user("Émile", "", ""));
+    EXPECT_TRUE(store->insert_user("Emile", "", ""));
+}
+
+TEST_P(Store, KeepsAccountsApartThatAnOlderReleaseTookForTwo) {
+    const auto word = [driver = connect()](const char* name) { return driver->word(name); };
+    sql(
+        fmt::format("CREATE TABLE users (id {}, username TEXT NOT NULL, display_name TEXT NOT NULL, password_hash TEXT "
+                    "NOT NULL, created_at {} NOT NULL DEFAULT CURRENT_TIMESTAMP, last_login_at {})",
+                    word("id"), word("time"), word("time")));
+    const std::string apart = "e\u0301", together = "é";
+    for (const auto& name : {apart, together, std::string("Иван")})
+        sql("INSERT INTO users (username, display_name, password_hash) VALUES ('" + name + "', '', '')");
+    for (int starts = 0; starts < 2; ++starts) {
+        const auto store = open();
+        for (const auto& name : {apart, together}) EXPECT_EQ((*store->fetch_user_for_auth(name))->username, name);
+        // On Postgres that release knew É for é. Else it is the older one.
+        EXPECT_EQ((*store->fetch_user_for_auth("É"))->username, on_postgres() ? together : apart);
+        EXPECT_EQ((*store->fetch_user_for_auth("иван"))->username, "Иван");
+        EXPECT_FALSE(store->insert_user("É", "", ""));
+    }
+    // That release may still be at work beside this one.
+    const auto store = open();
+    sql("INSERT INTO users (username, display_name, password_hash) VALUES ('Ann', '', '')");
+    EXPECT_TRUE(*store->fetch_user_for_auth("ANN"));
+    EXPECT_FALSE(store->insert_user("ann", "", ""));
+}
+
 // Else the token of an account that was made after the backup would open somebody else's saves.
 TEST_P(Store, GivesNoAccountsNumberOutAgainAfterARestore) {
     EXPECT_EQ(*open()->insert_user("ann", "", ""), 1);

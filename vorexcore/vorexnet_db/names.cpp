@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "vorexerror/trim.h"
+#include "vorexcore/value/letters.h"
 
 namespace vorex {
 
@@ -31,6 +31,8 @@ Result<std::string> normalize_storage_path(std::string_view path) {
     if (normal.empty()) return Failure{fmt::format("Storage path \"{}\" is empty after normalization", path)};
     return normal;
 }
+
+std::string name_key(std::string_view username) { return composed(folded_case(composed(username))); }
 
 Result<> validate_table_prefix(std::string_view prefix) {
     constexpr std::size_t most = 32;

@@ -10,6 +10,9 @@ namespace vorex {
 /// The one form of a path that a game gave: relative, with `/` between its names.
 Result<std::string> normalize_storage_path(std::string_view path);
 
+/// The same for all ways to write an account's name: in any case, and however a keyboard sends its accents.
+std::string name_key(std::string_view username);
+
 /// The prefix becomes part of the SQL, so only letters, digits and `_` pass.
 Result<> validate_table_prefix(std::string_view prefix);
 

@@ -20,7 +20,8 @@ static constexpr std::string_view schema[] = {
         display_name TEXT NOT NULL,
         password_hash TEXT NOT NULL,
         created_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP,
-        last_login_at {time}))",
+        last_login_at {time},
+        name_key TEXT))",
     "CREATE UNIQUE INDEX IF NOT EXISTS {users_username_unique} ON {users} ({name})",
 
     R"(CREATE TABLE IF NOT EXISTS {bandwidth_snapshots} (
@@ -80,19 +81,21 @@ static constexpr std::string_view schema[] = {
         received_at {time} NOT NULL DEFAULT CURRENT_TIMESTAMP))",
 };
 
-/// What older releases have saved doesn't know its payment, whether it is a text, and of no parts.
+/// What older releases have saved doesn't know its payment, whether it is a text, and of no parts. Their accounts have
+/// no keys.
 static constexpr struct {
     std::string_view table, column, type;
 } later_columns[] = {
     {"purchases", "payment_intent_id", "TEXT"}, {"host_storage", "encoding", "TEXT"},
     {"player_storage", "encoding", "TEXT"},     {"host_storage", "parts", "{i64}"},
     {"player_storage", "parts", "{i64}"},       {"host_storage", "size", "{i64}"},
-    {"player_storage", "size", "{i64}"},
+    {"player_storage", "size", "{i64}"},        {"users", "name_key", "TEXT"},
 };
 
 static constexpr std::string_view later_indexes[] = {
     "CREATE INDEX IF NOT EXISTS {purchases_pi_idx} ON {purchases} (payment_intent_id) "
     "WHERE payment_intent_id IS NOT NULL",
+    "CREATE INDEX IF NOT EXISTS {users_name_key} ON {users} (name_key)",  // older names may share one
     // So that a quota is checked without reading all that its owner has saved.
     "CREATE INDEX IF NOT EXISTS {host_storage_sizes} ON {host_storage} (path, (COALESCE(size, {length})))",
     "CREATE INDEX IF NOT EXISTS {player_storage_sizes} ON {player_storage} "
@@ -111,6 +114,12 @@ Result<> ServerStore::create_schema() {
                 TRY(ask(fmt::format("ALTER TABLE {{{}}} ADD COLUMN {} {}", table, column, type)).in(step));
         }
         for (const auto statement : later_indexes) TRY(ask(statement).in("schema migrate: "));
+        const auto accounts =
+            TRY(ask("SELECT id, username FROM {users} WHERE name_key IS NULL").in("schema migrate: "));
+        for (const auto& account : accounts.rows)
+            TRY(ask("UPDATE {users} SET name_key = $1 WHERE id = $2",
+                    {name_key(std::get<std::string>(account[1])), std::get<std::int64_t>(account[0])})
+                    .in("schema migrate: "));
         return {};
     });
 }

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <utility>
 
+#include "vorexcore/vorexnet_db/names.h"
 #include "vorexcore/vorexnet_db/rows.h"
 
 namespace vorex {
@@ -116,17 +117,23 @@ Result<std::int64_t> ServerStore::insert_user(std::string_view username, std::st
         TRY(together(raise).in("number the accounts: "));
         may_be_a_copy = false;
     }
-    const auto id =
-        TRY(first<std::int64_t>("insert user: ", ask("INSERT INTO {users} (username, display_name, password_hash) "
-                                                     "VALUES ($1, $2, $3) ON CONFLICT DO NOTHING RETURNING id",
-                                                     {username, display_name, password_hash})));
+    std::optional<std::int64_t> id;
+    TRY(together([&]() -> Result<> {  // other servers may have the same database
+        id = TRY(first<std::int64_t>("insert user: ",
+                                     ask("INSERT INTO {users} (username, display_name, password_hash, name_key) "
+                                         "SELECT $1, $2, $3, $4 WHERE NOT EXISTS "
+                                         "(SELECT 1 FROM {users} WHERE name_key = $4) "
+                                         "ON CONFLICT DO NOTHING RETURNING id",
+                                         {username, display_name, password_hash, name_key(username)})));
+        return {};
+    }));
     if (!id) return Failure{fmt::format("username \"{}\" is already taken", username)};
     return *id;
 }
 
 Result<std::vector<UserRow>> ServerStore::list_users() {
     return all<UserRow>("query list_users: ", ask("SELECT id, username, display_name, created_at, last_login_at "
-                                                  "FROM {users} ORDER BY {name}"));
+                                                  "FROM {users} ORDER BY name_key, id"));
 }
 
 Result<> ServerStore::delete_user(std::int64_t id) {
@@ -143,8 +150,9 @@ Result<> ServerStore::update_password(std::int64_t id, std::string_view password
 Result<std::optional<UserAuthRow>> ServerStore::fetch_user_for_auth(std::string_view username) {
     return first<UserAuthRow>("fetch_user_for_auth: ",
                               ask("SELECT id, username, display_name, created_at, last_login_at, password_hash "
-                                  "FROM {users} WHERE {name} = LOWER($1)",
-                                  {username}));
+                                  "FROM {users} WHERE name_key = $2 OR {name} = LOWER($1) "
+                                  "ORDER BY {name} = LOWER($1) DESC, id LIMIT 1",
+                                  {username, name_key(username)}));
 }
 
 Result<std::optional<UserRow>> ServerStore::get_user(std::int64_t id) {

@@ -77,7 +77,8 @@ public:
     Result<> prune_bandwidth_snapshots(std::int64_t before_ts_secs, std::int64_t after_ts_secs);
     Result<std::optional<std::int64_t>> latest_bandwidth_total();
 
-    // Names of accounts are the same name in any case.
+    // A new account's name must differ from all others by its `name_key`. Older releases had names that don't, and each
+    // of those is still found as it is written.
     Result<std::int64_t> insert_user(std::string_view username, std::string_view display_name,
                                      std::string_view password_hash);
     Result<std::vector<UserRow>> list_users();  // by name

@@ -50,6 +50,21 @@ test("an account signs in, and its token joins", async t => {
     ]);
 });
 
+test("players sign in and join whatever their name, and however their keyboard writes it", async t => {
+    const server = await Server.start(t, ["--jwt-secret", "given"]);
+    assert.ok(await server.admits(signed("given", {username: "ann\ud83d"})));
+    assert.match(server.log, /Player 'ann\ufffd' authenticated/);
+    const ivan = {username: "Иван", display_name: "имя", password: "ange\u0301lique"};
+    const taken = username => ["POST", "/api/users", {...ivan, username}, 400, `username "${username}" is already taken`];
+    await server.answers([
+        ["POST", "/api/users", ivan, 200, /ok/], ["POST", "/api/users", {...ivan, username: "Émile"}, 200, /ok/],
+        taken("ИВАН"), taken("e\u0301mile"), ["POST", "/api/settings/local-auth", {enabled: true}, 200, /ok/],
+        ["POST", "/api/user-login", {username: "иван", password: "angélique"}, 200, /"username":"Иван"/],
+        ["POST", "/api/user-login", {username: "e\u0301MILE", password: "angélique"}, 200, /"username":"Émile"/],
+        ["POST", "/api/user-login", {username: "иван", password: "angelique"}, 401, /Invalid/],
+    ]);
+});
+
 test("a crowd of strangers doesn't fill the log", async t => {
     const server = await Server.start(t, ["--jwt-secret", "given"]);
     const lines = text => server.log.split(text).length - 1;

@@ -10,6 +10,7 @@
 #include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/settings.h"
 #include "vorexcore/server/state.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/vorexnet_db/passwords.h"
 #include "vorexcore/vorexnet_db/times.h"
 #include "vorexcrypto/crypto.h"
@@ -31,7 +32,7 @@ std::string stored_hash(ServerState& state) {
 /// for the lock, so the stored one may have been replaced meanwhile: then it no longer counts.
 std::unique_lock<std::mutex> lock_with_password(ServerState& state, const std::string& password) {
     const auto& given = state.options.admin_password;
-    if (given && same_secret(password, *given)) return std::unique_lock(state.settings_lock);
+    if (given && same_secret(composed(password), composed(*given))) return std::unique_lock(state.settings_lock);
     const auto hash = stored_hash(state);
     if (!verify_password(password, hash)) return {};
     std::unique_lock lock(state.settings_lock);
