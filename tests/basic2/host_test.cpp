@@ -32,8 +32,7 @@ TEST(Host, PrintLenAndFor) {
         {"FOR i = 9223372036854775801 TO 9223372036854775807 !! step(4)\n PRINT i MOD 10\nNEXT", "1\n5\n"},
         {"FOR i = [1, 2] !! step(2)\n PRINT i\nNEXT", "1\n2\n"},
         {"FOR i = 0 TO 640 !! step(640 / 2)\n PRINT i\nNEXT", "0\n320\n640\n"},
-        {"FOR i = 0 TO 4 !! step(2.5)\nNEXT",
-         "1 VOREX BASIC: `FOR` moves by whole numbers, and 2.5 isn't one!"},
+        {"FOR i = 0 TO 4 !! step(2.5)\nNEXT", "1 VOREX BASIC: `FOR` moves by whole numbers, and 2.5 isn't one!"},
         {"FOR i = 1 TO 2 !! step(0)\nNEXT", "1 VOREX BASIC: A step of 0 would never get anywhere!"},
     });
 }
