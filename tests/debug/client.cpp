@@ -37,14 +37,31 @@ TEST(DebugClient, AnswersEachLine) {
 
 TEST(DebugClient, AnErrorCanBeLookedAtAndTheStatusTellsOfIt) {
     for (const std::string_view ending : {"continue", "kill", ""}) {
-        Editor editor(Files{{"main.bas", "score = 3\nx = 1/0\n"}});
+        Editor editor(Files{{"main.bas",
+                             "score = 3\nDIM list(3) AS INTEGER\nlist(2) = 7\nFUNCTION twice(n)\n  RETURN n * 2\n"
+                             "END FUNCTION\nx = 1/0\n"}});
         editor.run();
         EXPECT_THAT(editor.stop, HasSubstr(R"("reason":{"exception":{"message":"Division by zero"}})"));
         EXPECT_EQ(editor.inspect("score"), "3");
         EXPECT_EQ(editor.push("score + 1"), "4");
+        EXPECT_EQ(editor.push("list(UBOUND(list)) + twice(4)"), "15");
+        EXPECT_EQ(editor.inspect("list(2)"), "7");
+        EXPECT_EQ(editor.inspect("list(3)"), "?");
         EXPECT_THAT(editor.push("score = 4"), StartsWith("!submission halted")) << "no statement runs any more";
         ending.empty() ? editor.game.end_input() : void(editor.command(ending));
         EXPECT_EQ(editor.game.status(), 1) << ending;
+    }
+}
+
+TEST(DebugClient, StopsWhereAStatementOfVorexBasic2Fails) {
+    for (const std::string_view statement :
+         {R"(LOADIMG "none.png", "hero")", R"(CREATE MAP "none" !! layer_to(1))", R"(UPDATE MAP "none")",
+          R"(rows = call_sql(open_database("none.db"), "all"))", R"(CALL PLAYER "none", "x")"}) {
+        SCOPED_TRACE(statement);
+        Editor editor(Files{{"main.vorex", "x = 3\n" + std::string(statement) + "\n"}});
+        EXPECT_EQ(editor.run(), "exception main.vorex:2");
+        EXPECT_EQ(editor.push("x + len(\"ab\")"), "5");
+        EXPECT_EQ(editor.finish(), 1);
     }
 }
 

@@ -91,6 +91,34 @@ PRINT "the end"
     EXPECT_THAT(answers.back(), StartsWith("the end\n")) << "the end of the input lets it run on";
 }
 
+TEST(DebugConsole, PrintsWhatTheProgramWouldReadThere) {
+    const std::pair<std::string_view, Matcher<std::string>> exchanges[] = {
+        {"c", _},
+        {"p a.hp", "A.HP = 7 (FLOAT)\n"},
+        {"p list(UBOUND(list))", "LIST(UBOUND(LIST)) = 9 (FLOAT)\n"},
+        {"p list(3)", HasSubstr("LIST(3): Array index out of bounds")},
+        {"p 1 +", HasSubstr("is not an expression")},
+        {"p health", "HEALTH = 5 (FLOAT)\n"},
+    };
+    std::string typed;
+    for (const auto& [line, answer] : exchanges) (typed += line) += '\n';
+    const auto answers = conversation(R"(NAMESPACE Hero
+  health = 5
+  SUB Hurt()
+    DEBUGGER
+  END SUB
+END NAMESPACE
+a = {"hp": 7}
+DIM list(3) AS INTEGER
+list(2) = 9
+CALL Hero.Hurt()
+)",
+                                      typed);
+    ASSERT_EQ(answers.size(), std::size(exchanges) + 2);
+    for (std::size_t i = 0; i < std::size(exchanges); ++i)
+        EXPECT_THAT(answers[i + 1], exchanges[i].second) << exchanges[i].first;
+}
+
 TEST(DebugConsole, IsOnlyForClassicBasic) {
     const auto folder = make_folder_with({{"main.py", "print('ran')"}});
     Process game("play-alone", {"--debug", folder.path()});

@@ -21,6 +21,8 @@ struct Language {
     std::string failing;
     /// The same, but the error is the engine's.
     std::string refused;
+    /// How a function of the engine is called; this gives 3.
+    std::string length = "vorex.len('abc')";
     /// Loops for as long as the global `running` is 1, and never waits.
     std::string looping;
     /// Never ends.
@@ -40,6 +42,7 @@ const Language languages[] = {
         .n_is_two = "n = 2",
         .failing = "score = 3\nSUB fail(n)\n  x = 1/0\nEND SUB\nCALL fail(7)\n",
         .refused = "score = 3\nSUB fail(n)\n  x$ = LOADTEXT(\"../outside\")\nEND SUB\nCALL fail(7)\n",
+        .length = "LEN(\"abc\")",
         .looping = "running = 1\nWHILE running = 1\n  x = 1\nWEND\n",
         .endless = "DO\nLOOP",
     },
@@ -52,6 +55,7 @@ const Language languages[] = {
         .n_is_two = "n = 2",
         .failing = "score = 3\nFUNCTION fail(n)\n  x = n / 0\nEND FUNCTION\nfail(7)\n",
         .refused = "score = 3\nFUNCTION fail(n)\n  x = LOADTEXT(\"../outside\")\nEND FUNCTION\nfail(7)\n",
+        .length = "len(\"abc\")",
         .looping = "running = 1\nWHILE running = 1\nWEND\n",
         .endless = "WHILE TRUE\nDELAY 0\nWEND",
     },
@@ -85,7 +89,7 @@ const Language languages[] = {
                     "total += twice(1)\ntotal += twice(2)\ntotal += twice(3)\nprint(total)\n",
         .function = "twice",
         .n_is_two = "n == 2",
-        .failing = "score = 3\ndef fail(n):\n  x = 1/0\nfail(7)\n",
+        .failing = "import vorex; score = 3\ndef fail(n):\n  x = 1/0\nfail(7)\n",
         .refused = "import vorex; score = 3\ndef fail(n):\n  vorex.loadtext('../outside')\nfail(7)\n",
         .looping = "running = 1\nwhile running == 1: pass\n",
         .endless = "while True: pass",
@@ -161,6 +165,7 @@ TEST_P(Debugging, AnErrorStopsWhereItHappens) {
         ASSERT_EQ(editor.run(), language.at("exception", 3));
         EXPECT_EQ(editor.inspect("n"), "7");
         EXPECT_EQ(editor.inspect("score"), "3");
+        EXPECT_EQ(editor.push("n + " + language.length), "10");
         EXPECT_THAT(editor.calls(), HasSubstr(language.at("", 3) + " < (main)"));
         EXPECT_EQ(editor.finish(), 1);
         EXPECT_TRUE(editor.game.wrote("error at " + language.main_file + ":3"));

@@ -55,11 +55,19 @@ void Runner::sleep_until_filled(const Value& future) {
 Value Runner::call_in_game(HostCall& call) {
     const Calling during(calling, call.thread);
     if (context.stopped()) throw Halt();
-    Value result = host.mutations.any() ? call_among_mutations(call) : call.native.run(call);
-    if (host.debugging) [[unlikely]] {
+    const auto show_failure = [&] {
+        if (!host.debugging) return;
         host.debugging->show_failure(*this, call.thread);
         call.thread.should_yield = true;  // or a loop that waits would keep the editor waiting for a whole slice
+    };
+    Value result;
+    try {
+        result = host.mutations.any() ? call_among_mutations(call) : call.native.run(call);
+    } catch (const Halt&) {
+        show_failure();
+        throw;
     }
+    show_failure();
     if (context.stopped()) throw Halt();
 
     // Where drawing alone can make a frame due, that is looked at after each round that drew.

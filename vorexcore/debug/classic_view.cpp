@@ -39,12 +39,19 @@ std::vector<VariableInfo> ClassicView::locals() { return infos_of(own_snapshot(d
 std::vector<VariableInfo> ClassicView::globals() { return infos_of(shared_globals(context.program)); }
 
 std::optional<VariableInfo> ClassicView::inspect(std::string_view written) {
-    const std::string name = upper_case(written);
-    return info_of({name, read_name(name, "", context)});
+    auto value = value_of(written);
+    if (!value) return {};
+    return info_of({upper_case(written), *std::move(value)});
 }
 
 Result<GameValue> ClassicView::value_of(std::string_view expression) {
-    return PushedCode::run(*TRY(pushed.build(PushedCode::Form::expression, expression, context)), context);
+    const PushedCode::Built* const code = TRY(pushed.build(PushedCode::Form::expression, expression, context));
+    struct Uncounted {  // the game's next frame comes no sooner for what a FUNCTION does here
+        ~Uncounted() { statements = before; }
+        std::atomic<std::uint64_t>& statements;
+        const std::uint64_t before = statements;
+    } for_now{context.statements};
+    return PushedCode::run(*code, context);
 }
 
 Result<std::string> ClassicView::evaluate_text(std::string_view text) {

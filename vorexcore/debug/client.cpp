@@ -61,10 +61,16 @@ Infos all_variables(const Standpoint& here) {
 }
 
 Event inspect(const Standpoint& here, const std::string& name) {
-    const auto variable = here.view.inspect(name);
-    if (!variable) return Event::Variable{name, "", "", false};
+    std::optional<VariableInfo> variable;
+    const auto outcome = here.debugger.evaluate(here.context, [&] {
+        variable = here.view.inspect(name);
+        return std::string();
+    });
+    if (!outcome || !variable) return Event::Variable{name, "", "", false};
     if (!is_classic(here)) return Event::Variable{name, variable->value, variable->var_type, true};
-    return Event::Variable{variable->name, variable->value, variable->var_type, !find_variables(here, name).empty()};
+    const bool is_part = name.find_first_of(".(") != name.npos;  // any other name has a value, if only 0
+    return Event::Variable{variable->name, variable->value, variable->var_type,
+                           is_part || !find_variables(here, name).empty()};
 }
 
 Event find(const Standpoint& here, const std::string& name) {

@@ -34,9 +34,14 @@ std::string listing(const Items& items, std::string_view heading, std::string_vi
 }
 
 std::string print(const Standpoint& here, std::string_view name) {
-    const VariableInfo variable = *here.view.inspect(name);
-    const Symbol* const symbol = here.context.program.find(variable.name);
-    return fmt::format("{}{}\n", described(variable), symbol && symbol->pseudo ? " [pseudo]" : "");
+    std::optional<VariableInfo> variable;
+    const auto outcome = here.debugger.evaluate(here.context, [&]() -> Result<std::string> {
+        variable = here.view.inspect(name);
+        return variable ? "" : here.view.evaluate_expression(name);  // which says what is wrong
+    });
+    if (!outcome || !variable) return fmt::format("{}: {}\n", upper_case(name), outcome.error());
+    const Symbol* const symbol = here.context.program.find(variable->name);
+    return fmt::format("{}{}\n", described(*variable), symbol && symbol->pseudo ? " [pseudo]" : "");
 }
 
 std::string find(const Standpoint& here, std::string_view name) {

@@ -91,8 +91,13 @@ void ProgramDebugger::callback_ended(ExecContext& context) {
 
 void ProgramDebugger::thread_ended(ExecContext& context) {
     callback_ended(context);
-    const std::lock_guard unseen(visiting), hold(lock);
-    threads.erase(&context);
+    bool has_failed = false;
+    {
+        const std::lock_guard unseen(visiting), hold(lock);
+        const auto ended = threads.extract(&context);
+        has_failed = ended && ended.mapped().failure;
+    }
+    if (has_failed) context.kill();  // outside any line of the game that could have shown it
 }
 
 void ProgramDebugger::for_each_thread(const std::function<void(std::uint64_t, ExecContext&)>& look) {
@@ -303,19 +308,38 @@ void ProgramDebugger::oversee(const std::stop_token& over) {
     }
 }
 
+/// A thread that has failed runs nothing more of the game, but what it is asked there is still worked out.
+class ProgramDebugger::GoingOn {
+public:
+    explicit GoingOn(Thread& thread) : halted(thread.context->halted), before(halted) {
+        if (thread.looks_back) halted &= ~std::uint32_t(ExecContext::HALTED);
+    }
+    GoingOn(const GoingOn&) = delete;
+    ~GoingOn() { halted |= before & ExecContext::HALTED; }
+
+private:
+    std::atomic<std::uint32_t>& halted;
+    const std::uint32_t before;
+};
+
 Result<std::string> ProgramDebugger::evaluate(ExecContext& context, const std::function<Result<std::string>()>& work) {
     const Turn turn(*this, context);
     if (!turn && !detached) return Failure{"the program has ended"};
     const Evaluating during(thread_of(context));
     during.thread.captured.reset();
     const Overseen overseen(*this, during.thread);
+    const GoingOn for_now(during.thread);
     Result<std::string> outcome = work();
     if (overseen.was_ended()) return Failure{"it went on and on, and was ended"};
     if (during.thread.captured) return Failure{*during.thread.captured};
     return outcome;
 }
 
-void ProgramDebugger::let_reports_through(const ExecContext& context) { thread_of(context).capturing = false; }
+void ProgramDebugger::let_reports_through(ExecContext& context) {
+    Thread& thread = thread_of(context);
+    thread.capturing = false;
+    if (thread.looks_back) context.halted |= ExecContext::HALTED;
+}
 
 bool ProgramDebugger::note_error(ExecContext& context, std::string_view text) {
     const std::lock_guard hold(lock);
@@ -328,6 +352,11 @@ bool ProgramDebugger::note_error(ExecContext& context, std::string_view text) {
 bool ProgramDebugger::defer_end(ExecContext& context, std::string_view text) {
     if (!driver->is_programmatic()) return false;
     if (!failed.exchange(true)) thread_of(context).failure.emplace(context.where(), text);
+    if (has_shown_failure) {
+        context.halt();
+        context.kill();
+    }
+    context.halted |= ExecContext::HALTED;  // of several threads that fail, the first one ends the program
     return true;
 }
 
@@ -336,13 +365,19 @@ void ProgramDebugger::show_failure(ExecContext& context, DebugEvaluator& view) {
     Thread& thread = thread_of(context);
     if (thread.evaluating || !thread.failure) return;
     auto [at, text] = *std::exchange(thread.failure, {});
+    thread.looks_back = true;
     stop({*this, context, at, view}, StopReason::Exception{std::move(text)});
+    thread.looks_back = false;
+    has_shown_failure = true;
+    context.halt();
+    context.kill();
 }
 
 void ProgramDebugger::on_uncaught(ExecContext& context, const SourcePosition& at, std::string_view message,
                                   DebugEvaluator& view) {
     if (!driver->is_programmatic() || is_passed_over(context) || failed.exchange(true)) return;
     stop({*this, context, at, view}, StopReason::Exception{std::string(message)});
+    has_shown_failure = true;
 }
 
 // ---- classic BASIC ----

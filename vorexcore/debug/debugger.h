@@ -59,7 +59,7 @@ public:
     /// and on, the driver's next pause or kill ends it, and a driver that leaves ends the program with it.
     Result<std::string> evaluate(ExecContext& context, const std::function<Result<std::string>()>& work);
     /// Inside `evaluate`: from here on a report ends the program after all.
-    void let_reports_through(const ExecContext& context);
+    void let_reports_through(ExecContext& context);
 
     /// Threads are numbered from 1 as they come to their first line.
     std::uint64_t thread_id(const ExecContext& context);
@@ -79,6 +79,7 @@ private:
         bool evaluating = false, capturing = false;
         std::optional<std::string> captured = {};
         std::optional<std::pair<SourcePosition, std::string>> failure = {};  // that is still to be shown
+        bool looks_back = false;                                             // while that is shown
         // Under the lock:
         ExecContext::Aside* evaluation = nullptr;  // the innermost
         std::chrono::steady_clock::time_point evaluates_since = {};
@@ -90,6 +91,7 @@ private:
     };
     class Turn;
     class Evaluating;
+    class GoingOn;
     class Overseen;
 
     void before_statement(ExecContext& context, const SourcePosition& at) override;
@@ -114,7 +116,7 @@ private:
     const std::unique_ptr<Driver> driver;
     const std::unique_ptr<PushedCode> pushed;
 
-    std::atomic<bool> stop_on_entry = true, detached = false, failed = false;
+    std::atomic<bool> stop_on_entry = true, detached = false, failed = false, has_shown_failure = false;
     std::atomic<const ExecContext*> serving = nullptr;  // the thread whose turn it is with the driver
 
     std::mutex visiting;  // no thread ends while it is held; comes before the next

@@ -262,9 +262,9 @@ void ExecContext::report(std::string_view statement, std::string_view message, s
     error.column = at.column;
     error.report = format_report(statement, message, error.hint, error.file, error.line, error.column);
     if (program.system) program.system->send(error);
+    if (program.debugger && program.debugger->defer_end(*this, heard)) return;
     halt();
     kill();
-    if (program.debugger && program.debugger->defer_end(*this, heard)) return;
     if (program.system) program.system->send_end(1);
 }
 

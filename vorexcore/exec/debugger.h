@@ -23,7 +23,8 @@ public:
     virtual void thread_ended(ExecContext&) {}
     /// Hears of every error first; true: it belongs to something that the debugger evaluates, so nobody else hears.
     virtual bool note_error(ExecContext& context, std::string_view text) = 0;
-    /// The program has failed; true: the debugger shows where, and sends the end itself later.
+    /// The program has failed; true: the debugger keeps this thread from going on, and ends the program once it has
+    /// shown where that was.
     virtual bool defer_end(ExecContext& context, std::string_view text) = 0;
 };
 
