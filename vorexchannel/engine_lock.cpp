@@ -1,5 +1,6 @@
 #include "vorexchannel/engine_lock.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vorex {
@@ -14,7 +15,7 @@ void EngineLock::Held::take_back() noexcept {
     if (!outermost) return;
     std::unique_lock guard(lock.mutex);
     ++lock.hurried;
-    lock.stand_in_line(guard);
+    lock.stand_in_line(guard, player);
     --lock.hurried;
 }
 
@@ -25,10 +26,10 @@ void EngineLock::make_way() {
     stand_in_line(guard);
 }
 
-void EngineLock::stand_in_line(std::unique_lock<std::mutex>& guard) {
+void EngineLock::stand_in_line(std::unique_lock<std::mutex>& guard, TurnOrder::Player player) {
     if (std::exchange(taken, true)) {
-        Waiter self;
-        line.push_back(&self);
+        Waiter self{order.next_place(player)};
+        line.insert(std::ranges::upper_bound(line, self.place, {}, &Waiter::place), &self);
         ++standing;
         self.called.wait(guard, [&] { return self.has_it; });
     }
@@ -41,6 +42,7 @@ void EngineLock::hand_on() {
     holder = std::thread::id();
     taken = !line.empty();
     if (!taken) return;
+    order.has_come(line.front()->place);
     line.front()->has_it = true;
     line.front()->called.notify_one();
     line.pop_front();

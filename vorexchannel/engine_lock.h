@@ -3,10 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <deque>
 #include <mutex>
 #include <thread>
 
+#include "vorexchannel/turns.h"
 #include "vorexchannel/wait.h"
 
 namespace vorex {
@@ -19,13 +21,17 @@ public:
     /// Has the lock from its making to its end, but for the thread's waits. A thread that has it already just goes on.
     class Held : WaitingHook {
     public:
-        explicit Held(EngineLock& lock) : lock(lock), outermost(!lock.is_mine()) { take_back(); }
+        explicit Held(EngineLock& lock, TurnOrder::Player player = {})
+            : lock(lock), player(player), outermost(!lock.is_mine()) {
+            take_back();
+        }
         ~Held() override { lend(); }
 
     private:
         void lend() noexcept override;
         void take_back() noexcept override;
         EngineLock& lock;
+        const TurnOrder::Player player;
         const bool outermost;
     };
 
@@ -40,16 +46,18 @@ public:
 
 private:
     struct Waiter {
-        std::condition_variable called;
+        std::uint64_t place;
+        std::condition_variable called = {};
         bool has_it = false;
     };
     void make_way();
-    void stand_in_line(std::unique_lock<std::mutex>& guard);
+    void stand_in_line(std::unique_lock<std::mutex>& guard, TurnOrder::Player player = {});
     void hand_on();
 
     const std::chrono::microseconds turn;
     std::mutex mutex;
     std::deque<Waiter*> line;
+    TurnOrder order;
     bool taken = false;
     std::atomic<int> standing = 0, hurried = 0;
     std::atomic<std::thread::id> holder;

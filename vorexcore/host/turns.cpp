@@ -28,7 +28,11 @@ public:
     }
 
     void hold(EngineLock& lock) {
-        if (!engine && !lock.is_mine()) engine.emplace(lock);
+        const bool gives_way = engine && !context.locator && left_alone.is_over();  // between two callbacks
+        if (gives_way) engine.reset();
+        if (engine || lock.is_mine()) return;
+        engine.emplace(lock);
+        left_alone.begin(gives_way ? TurnLength::after_giving_way : TurnLength::after_wait);
     }
 
     bool stopped() const override { return context.stopped(); }
@@ -80,6 +84,7 @@ private:
     Program& program;
     bool has_frame = false;
     std::optional<EngineLock::Held> engine;
+    TurnLength left_alone;
 };
 
 }  // namespace

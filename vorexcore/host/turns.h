@@ -17,7 +17,7 @@ void stop_turns(Program& program);
 void take_turn(ExecContext& context);
 
 /// For a callback, before it takes its engine's lock. If the thread is taking a turn, it keeps the lock until that
-/// ends: hundreds of callbacks then wait once for the code that runs beside them.
+/// ends or has lasted for long: hundreds of callbacks then wait once for the code that runs beside them.
 void hold_through_turn(EngineLock& lock);
 
 }  // namespace vorex

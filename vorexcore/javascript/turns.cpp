@@ -7,13 +7,13 @@
 // - Turns nest, since they share the engine's one stack: only the last of `nest` runs, and ends first. A call whose
 //   wait is over goes on when all on top of it have ended. So it serves only those who stood in line by then
 //   (`serve_before`), and those for a slice: with more, a busy game could keep it from going on for ever.
-// - The line moves in its order, but for a player whose handler still runs: their next one lets others go before it
-//   and waits, though not for ever, while any call beneath could go on (`may_begin`).
+// - The line moves in its order (`TurnOrder`), but for a player whose handler still runs: their next one lets others go
+//   before it and waits, though not for ever, while any call beneath could go on (`may_begin`).
 // - `deepest` bounds the stack. Calls beyond that stay in line, so a game whose first 32 calls all wait for the 33rd
 //   stands still until one of those waits ends by itself.
 // - A program that does nothing costs nothing: nobody looks at the clock but the caller of the call that runs. It
-//   wakes when a slice is over, and has the engine interrupted. A caller whose call is buried under others sleeps,
-//   and is rung when that runs again (`sleeps`).
+//   wakes when a slice is over, and has the engine interrupted, which sees whether that call should give way. A caller
+//   whose call is buried under others sleeps, and is rung when that runs again (`sleeps`).
 // - Everything in here is read and written under `lock` but `alone`, and no game code and no wait runs under it.
 #include "vorexcore/javascript/turns.h"
 
@@ -44,13 +44,15 @@ std::exception_ptr attempt(const std::function<void()>& work, std::unique_lock<s
 /// It lies on its caller's stack.
 struct Turns::Call {
     const std::function<void()>& work;
-    const std::uint64_t ticket;
+    const std::uint64_t ticket, place;
     const std::optional<std::uint8_t> sender;
     std::condition_variable bell = {};
     const std::function<void()>* wait = nullptr;  // for the caller to carry out
     std::uint64_t serve_before = 0;               // the next ticket, when that wait ended
     Clock::time_point ready_since = {};           // when it began, or that wait ended
     Clock::duration patience = {};                // with busy senders, from then on
+    TurnLength left_alone = {};                   // while it runs
+    bool gives_way = false;                       // the wait that comes is only for the others
     std::exception_ptr thrown = {};               // by the wait, and in the end by the work
     bool is_done = false;
     bool sleeps = false;  // its caller doesn't look at the clock, and wants to be woken when the call runs
@@ -65,8 +67,8 @@ struct Turns::Call {
 void Turns::call(const std::function<void()>& work, std::optional<std::uint8_t> sender) {
     Hold hold(lock);
     assert(!is_closed);
-    Call call{work, next_ticket++, sender};
-    line.push_back(&call);
+    Call call{work, next_ticket++, order.next_place(sender), sender};
+    line.insert(std::ranges::upper_bound(line, call.place, {}, &Call::place), &call);
     bell.notify_one();
     // Most calls are over within a slice, and then nobody has to tell their callers that they have begun.
     call.bell.wait_for(hold, slice, [&] { return call.is_done || call.wait; });
@@ -132,10 +134,12 @@ void Turns::begin_slice() {
 
 void Turns::serve(Call& call, Hold& hold) {
     std::erase(line, &call);
+    order.has_come(call.place);
     if (is_busy(call))
         for (Call* beneath : nest) beneath->patience = 2 * (Clock::now() - beneath->ready_since);
     nest.push_back(&call);
     call.be_ready();
+    call.left_alone.begin();
     begin_slice();
     call.thrown = attempt(call.work, hold);
     assert(nest.back() == &call && "a turn was ended by a thread whose turn it is not");
@@ -170,18 +174,20 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
         else
             bell.wait_for(hold, first_patience);  // until it may begin after all
     }
+    call.left_alone.begin(std::exchange(call.gives_way, false) ? TurnLength::after_giving_way : TurnLength::after_wait);
     begin_slice();
     if (call.thrown) std::rethrow_exception(std::exchange(call.thrown, nullptr));
 }
 
 bool Turns::is_awaited() {
     const Hold hold(lock);
-    return is_overdue && next();
+    return is_overdue && nest.back()->left_alone.is_over() && next();
 }
 
 bool Turns::should_give_way() {
     const Hold hold(lock);
-    return std::exchange(is_overdue, false) && next();
+    Call& call = *nest.back();
+    return std::exchange(is_overdue, false) && call.left_alone.is_over() && next() && (call.gives_way = true);
 }
 
 }  // namespace vorex::javascript

@@ -1,8 +1,8 @@
 // How the threads of a program share an engine that belongs to one thread.
 //
 // They bring their calls to a line, and wait for the answer. The engine's thread runs one call at a time; when that one
-// waits, or has computed for 5 ms, it runs others on top of it. So turns nest: a call goes on only when all that began
-// on top of it have ended.
+// waits, or has computed for as long as it is left alone (`TurnLength`), it runs others on top of it. So turns nest: a
+// call goes on only when all that began on top of it have ended.
 #pragma once
 #include <chrono>
 #include <condition_variable>
@@ -14,6 +14,7 @@
 #include <optional>
 #include <vector>
 
+#include "vorexchannel/turns.h"
 #include "vorexchannel/wait.h"
 
 namespace vorex::javascript {
@@ -86,6 +87,7 @@ private:
     std::mutex lock;
     std::condition_variable bell;  // the engine's thread waits for this one
     std::deque<Call*> line;
+    TurnOrder order;
     std::vector<Call*> nest;  // the last one runs, or waits
     std::uint64_t next_ticket = 0;
     std::chrono::steady_clock::time_point slice_ends;

@@ -4,6 +4,7 @@
 
 #include "vorexcore/debug/debugger.h"
 #include "vorexcore/eval/calls.h"
+#include "vorexcore/exec/events.h"
 #include "vorexcore/lua/debugging.h"
 #include "vorexcore/lua/errors.h"
 
@@ -18,7 +19,6 @@ constexpr script::Dialect dialect{.name = "Lua",
                                   .lists_for_points = true,
                                   .no_promise = "an ASYNC promise cannot be passed to Lua"};
 constexpr std::size_t most_memory = 256 << 20;
-constexpr auto turn = 5ms;
 constexpr int steps_between_looks = 1000;
 constexpr int steps_between_slow_looks = 10;  // where steps are long calls of the library
 
@@ -48,7 +48,7 @@ Engine::Engine(Program& program, std::string main_file, std::shared_ptr<Translat
     : session(program, dialect, translations->code.find_text()),
       main_file(std::move(main_file)),
       debugger(debug::ProgramDebugger::of(program)),
-      lock(turn),
+      lock(TurnLength::after_giving_way),
       files(std::move(translations), debugger ? Lines::marked : Lines::plain) {}
 
 void Engine::open() {
@@ -114,7 +114,7 @@ void Engine::give_back(lua_State* thread) {
 // ---- callers ----
 
 LuaCaller::LuaCaller(Engine& engine, ExecContext& context)
-    : Caller(engine.session, context), engine(engine), outer(newest), held(engine.lock) {
+    : Caller(engine.session, context), engine(engine), outer(newest), held(engine.lock, event_sender()) {
     newest = this;
 }
 
@@ -143,9 +143,10 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
     const auto since_last_look = now - std::exchange(caller.stopwatch.looked, now);
     const bool are_steps_long = since_last_look > lua_gethookcount(state) * 2us;
     look_every(state, are_steps_long ? steps_between_slow_looks : steps_between_looks);
-    if (now - caller.stopwatch.started >= turn) {
-        caller.context.wait_while_paused();
+    caller.context.wait_while_paused();
+    if (caller.stopwatch.left_alone.is_over()) {
         channel_blocking([] {});  // the others get their turn
+        caller.stopwatch.left_alone.begin(TurnLength::after_giving_way);
     }
     if (caller.context.stopped()) raise_halt(state);
 }

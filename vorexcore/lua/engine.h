@@ -106,8 +106,12 @@ private:
     struct Stopwatch final : WaitingHook {
         using Clock = std::chrono::steady_clock;
         void lend() noexcept override {}
-        void take_back() noexcept override { started = looked = Clock::now(); }
-        Clock::time_point started = Clock::now(), looked = started;
+        void take_back() noexcept override {
+            left_alone.begin();
+            looked = Clock::now();
+        }
+        TurnLength left_alone;
+        Clock::time_point looked = Clock::now();
     };
     static void attend(lua_State* state, lua_Debug* event);
 

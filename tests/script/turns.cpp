@@ -1,0 +1,79 @@
+// Callbacks that compute in JavaScript and Luau. Libraries rely on ending before anything else of the game begins.
+#include <gtest/gtest.h>
+
+#include <ostream>
+
+#include "tests/support/game.h"
+
+namespace vorex {
+namespace {
+
+struct Version {
+    std::string_view main_file;
+    std::string_view alone;    // three threads look whether another one computes; saves how often that was so
+    std::string_view endless;  // saves "2" while another thread never ends
+    friend void PrintTo(const Version& version, std::ostream* out) { *out << version.main_file; }
+};
+
+const Version versions[] = {
+    {"main.js",
+     R"js(
+let computing = 0, met = 0, ended = 0;
+const work = () => {
+  for (let i = 0; i < 5; i++) {
+    if (computing++) met++;
+    for (const began = Date.now(); Date.now() - began < 20;);
+    computing--;
+    vorex.delay(0);
+  }
+  ended++;
+};
+for (const id of ["a", "b", "c"]) vorex.call_thread(work, { id });
+while (ended < 3) vorex.delay(1);
+vorex.save_text("out.txt", String(met));)js",
+     R"js(
+vorex.call_thread(() => {
+  for (;;);
+});
+vorex.call_timer(() => vorex.save_text("out.txt", "2"), 1, { unit: "milliseconds" });
+await new Promise(() => {});)js"},
+    {"main.luau",
+     R"lua(
+local computing, met, ended = 0, 0, 0
+local function work()
+  for i = 1, 5 do
+    if computing > 0 then met += 1 end
+    computing += 1
+    local began = os.clock()
+    while os.clock() - began < 0.02 do end
+    computing -= 1
+    vorex.delay(0)
+  end
+  ended += 1
+end
+for _, id in { "a", "b", "c" } do vorex.call_thread(work, { id = id }) end
+while ended < 3 do vorex.delay(1) end
+vorex.save_text("out.txt", tostring(met)))lua",
+     R"lua(
+vorex.call_thread(function() while true do end end)
+vorex.delay(1)
+vorex.save_text("out.txt", "2")
+vorex.delay(1e9))lua"},
+};
+
+class Turns : public testing::TestWithParam<Version> {};
+INSTANTIATE_TEST_SUITE_P(Languages, Turns, testing::ValuesIn(versions));
+
+TEST_P(Turns, aCallbackThatComputesIsLeftAlone) {
+    TestGame game;
+    EXPECT_EQ(game.play(GetParam().main_file, GetParam().alone), "");
+    EXPECT_EQ(game.file("out.txt"), "0");
+}
+
+TEST_P(Turns, oneThatNeverEndsLetsOthersGoOn) {
+    BackgroundGame playing(GetParam().main_file, GetParam().endless);
+    EXPECT_TRUE(playing.has_saved("2"));
+}
+
+}  // namespace
+}  // namespace vorex
