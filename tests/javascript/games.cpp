@@ -55,6 +55,14 @@ TEST(JavaScript, printsAsBasicDoes) {
     EXPECT_EQ(game.sent(), basic.sent());
 }
 
+TEST(JavaScript, writesWarningsToTheServersLog) {
+    TestGame game(TestGame::on_server);
+    internal::CaptureStderr();
+    const std::string reported = game.play("main.js", "console.warn('old', [1]);\nconsole.error('a\\n\x1b[2Jb');");
+    EXPECT_EQ(internal::GetCapturedStderr(), "[Host] old [1]\n[Host] a\n[Host] \\x1b[2Jb\n");
+    EXPECT_EQ(reported, "");
+}
+
 TEST(JavaScript, fetchesBesideTheScriptAndLivesUntilTheAnswerHasCome) {
     const std::string answer = "HTTP/1.1 404 Not Found\r\nContent-Length: 7\r\nConnection: close\r\n\r\n{\"n\":7}";
     std::optional<CannedServer> server(std::in_place, std::vector{answer, answer});
@@ -77,13 +85,13 @@ TEST(JavaScript, tellsTheEngineHowManyParametersAFunctionHasAndKeepsItsName) {
     TestGame game;
     EXPECT_EQ(game.play("main.js", R"js(
         function two(a, { b }) {}
-        for (const fn of [two, two, () => {}, (a, b = 1) => {}, (a, ...more) => {}, two.bind(null), Math.max, two])
+        for (const fn of [two, two, () => {}, (a) => {}, (a, b = 1) => {}, (a, ...more) => {}, two.bind(null), Math.max, two])
           vorex.call_event(fn, "go");)js"),
               "");
     std::vector<int> counts;
     while (const Symbol* name = game.program.find("__JS_" + std::to_string(counts.size() + 1)))
         counts.push_back(static_cast<int>(game.program.host_function(*name)->arity().value_or(-1)));
-    EXPECT_THAT(counts, ElementsAre(2, 0, -1, -1, -1, -1));
+    EXPECT_THAT(counts, ElementsAre(2, -1, 1, -1, -1, -1, -1));
 }
 
 }  // namespace

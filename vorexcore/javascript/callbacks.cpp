@@ -9,7 +9,8 @@
 namespace vorex::javascript {
 namespace {
 
-/// None where the count is free, or can't be told.
+/// None where the count is free, or can't be told. A wrapper such as a throttle declares none, and passes on what
+/// comes.
 std::optional<std::size_t> count_parameters(JSContext* js, JS::HandleObject callable) {
     if (!JS_ObjectIsFunction(callable)) return {};
     const JS::RootedValue value(js, JS::ObjectValue(*callable));
@@ -18,7 +19,7 @@ std::optional<std::size_t> count_parameters(JSContext* js, JS::HandleObject call
     std::uint16_t before_the_first_default = 0;
     if (!JS_GetFunctionLength(js, function, &before_the_first_default)) JS_ClearPendingException(js);
     const std::uint16_t all = JS_GetFunctionArity(function);
-    return all == before_the_first_default ? std::optional<std::size_t>(all) : std::nullopt;
+    return all > 0 && all == before_the_first_default ? std::optional<std::size_t>(all) : std::nullopt;
 }
 
 /// It may outlive its runner, whose engine holds the function for it: by then every context is stopped.

@@ -296,7 +296,11 @@
     }
   }
 
-  const log = (...values) => vorex.print(values.map(show).join(" "));
+  const shown = (values) => values.map(show).join(" ");
+  const log = (...values) => vorex.print(shown(values));
+  function warn(...values) {
+    if (!host.write_to_log(shown(values))) log(...values);
+  }
 
   // ---- timers and the web ----
 
@@ -348,7 +352,7 @@
   // ---- the globals, and what the engine's side needs ----
 
   const globals = {
-    console: { log, info: log, debug: log, warn: log, error: log },
+    console: { log, info: log, debug: log, warn, error: warn },
     setTimeout: (fn, milliseconds, ...args) => startTimer("setTimeout", fn, milliseconds, args, false),
     setInterval: (fn, milliseconds, ...args) => startTimer("setInterval", fn, milliseconds, args, true),
     clearTimeout: clearTimer,

@@ -12,9 +12,12 @@
 #include "vorexcore/javascript/kept.h"
 #include "vorexcore/javascript/natives.h"
 #include "vorexcore/javascript/values.h"
+#include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/script/grids.h"
 #include "vorexcore/script/invocation.h"
 #include "vorexcore/value/array.h"
+#include "vorexerror/log.h"
+#include "vorexerror/text_lines.h"
 
 namespace vorex::javascript {
 namespace {
@@ -71,6 +74,21 @@ bool native(JSContext* js, unsigned count, JS::Value* values) {
 Answer close_block(NativeCall& call) {
     call.caller.close_block(static_cast<std::size_t>(call.item(0)));
     return {};
+}
+
+/// Libraries warn now and then, and on the server PRINT would end the game. Answers no where it doesn't.
+Answer write_to_log(NativeCall& call) {
+    const Program& program = call.caller.session.program;
+    if (!program.server_side) return GameValue(0);
+    const GameValue text = call.value(0);
+    if (call.intake.failed()) return {};
+    std::string lines;
+    for (const std::string_view line : lines_of(text.text()))
+        lines += fmt::format("{}[{}] {}", lines.empty() ? "" : "\n",
+                             program.slot ? fmt::format("Player {}", program.slot) : "Host",
+                             log_text(line, line.size()));  // it may quote what a player has sent
+    write_line(stderr, std::move(lines));
+    return GameValue(1);
 }
 
 /// A value as the engine sees it.
@@ -198,6 +216,7 @@ const JSFunctionSpec prelude_natives[] = {
     JS_FN("schedule", native<schedule>, 2, 0),
     JS_FN("cancel", native<cancel>, 1, 0),
     JS_FN("start_fetch", native<start_fetch>, 5, 0),
+    JS_FN("write_to_log", native<write_to_log>, 1, 0),
     JS_FS_END,
 };
 
