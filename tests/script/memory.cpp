@@ -25,6 +25,7 @@ const Loop loops[] = {
     {"Queues", "main.js",
      "const line = [];\nfor (let i = 0; i < 20000; i++) line.push(new Array(7000).fill(0.5)), line.shift();"},
     {"Grids", "main.js", "for (let i = 0; i < 20000; i++) new vorex.Grid(60, 60);"},
+    {"Commands", "main.js", "const name = 'x'.repeat(50000);\nfor (let i = 0; i < 20000; i++) vorex.param(name + i);"},
     {"Rings", "main.luau", "for i = 1, 20000 do local a = table.create(4000, 0) a[1] = { a } end"},
     {"Queues", "main.luau",
      "local line = {}\nfor i = 1, 20000 do table.insert(line, table.create(4000, 0)) table.remove(line, 1) end"},

@@ -11,6 +11,7 @@
 #include "vorexcore/javascript/values.h"
 #include "vorexcore/script/grids.h"
 #include "vorexcore/script/output.h"
+#include "vorexcore/value/array.h"
 
 namespace vorex::javascript {
 namespace {
@@ -92,6 +93,20 @@ JSObject* new_bytes(JSContext* js, std::string_view bytes) {
     return array;
 }
 
+/// Of a command or a step: an object that holds texts, lists and other objects.
+std::size_t bytes_of(const GameValue& value) {
+    std::size_t bytes = sizeof(value);
+    if (value.kind() == Kind::STRING) {
+        bytes += value.text().size();
+    } else if (const auto* object = value.get_if<Object>()) {
+        bytes += sizeof(Object);
+        for (const auto& [name, part] : object->entries()) bytes += sizeof(name) + bytes_of(part);
+    } else if (const auto* array = value.get_if<Array>()) {
+        bytes += sizeof(Array) + array->size() * sizeof(value);
+    }
+    return bytes;
+}
+
 Kept to_keep(const Program& program, const GameValue& value, Gives gives) {
     Kept kept{value};
     if (gives == Gives::grid) {
@@ -101,6 +116,8 @@ Kept to_keep(const Program& program, const GameValue& value, Gives gives) {
         const script::ShapePoints& points = value.as<Mutation>().points;
         kept = {{}, std::make_unique<script::OwnShape>(program, points)};
         kept.bytes += points.size() * sizeof(Point);
+    } else {
+        kept.bytes += bytes_of(value);
     }
     return kept;
 }
