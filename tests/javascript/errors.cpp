@@ -40,14 +40,30 @@ TEST(JavaScriptErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
         {std::string(100'000, '['), "main.js:1", "InternalError: too much recursion"},
         {"vorex.register('f', () => new Set());\nvorex.basic('x = F()');", "main.js:2",
          "TypeError: a Set cannot be passed to Vorex"},
-        {"const hit = () => {};\nvorex.call_event(hit, 'hit');\nvorex.event('hit', { args: [1] });", "main.js:3",
-         "Wrong number of arguments for 'hit': expected 0, got 1\n  Expected signature: hit()", "", ""},
+        {"const hit = (a, b) => {};\nvorex.call_event(hit, 'hit');\nvorex.event('hit', { args: [1] });", "main.js:3",
+         "Wrong number of arguments for 'hit': expected 2, got 1\n  Expected signature: hit(argument1, argument2)", "",
+         ""},
+        {"const throttled = (fn) => function () { fn(...arguments); };\n"
+         "vorex.call_event(throttled((a) => { throw a; }), 'hit');\nvorex.event('hit', { args: [1] "
+         "});\nvorex.delay(1e9);",
+         "main.js:2", "1\n    called from main.js:1"},
+        {"import { dig } from './lib/deep';\nconst play = () => dig(20);\nplay();", "lib/deep.js:2",
+         "Error: deep\n    called from lib/deep.js:3\n    called from lib/deep.js:3\n    called from lib/deep.js:3"
+         "\n    called from lib/deep.js:3\n    called from lib/deep.js:3\n    …"
+         "\n    called from lib/deep.js:3\n    called from lib/deep.js:3"
+         "\n    called from main.js:2\n    called from main.js:3"},
+        {"module.exports = {};", "main.js:1", "ReferenceError: module is not defined", "--format=esm"},
+        {"import common from './common';", "main.js:1", "main.js: SyntaxError: import not found: default",
+         "--format=esm"},
+        {"crypto.randomUUID();", "main.js:1", "ReferenceError: crypto is not defined", "globalThis.crypto ="},
         {"\nvorex.frame(() =>\n vorex.basic('BOOM 1, \"no\"'));", "main.js:3", "no", "", "BOOM"},
     };
     for (const Case& one : cases) {
         SCOPED_TRACE(one.text.substr(0, 200));
         TestGame game;
         game.add_file("lib/é.js", "export function fail() {\n\n\n  const x = null.y;\n}");
+        game.add_file("lib/deep.js", "export function dig(n) {\n  if (!n) throw new Error('deep');\n  dig(n - 1);\n}");
+        game.add_file("common.js", "module.exports = {};");
         game.add_file("broken.js", "\nvar 1;");
         game.play("main.js", one.text);
         EXPECT_EQ(game.errors().size(), 1u);

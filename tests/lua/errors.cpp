@@ -67,6 +67,12 @@ TEST(LuauErrors, areReportedAtTheirLinesWithHints) {
         {"vorex.register('f', function()\n  return print\nend)\nvorex.basic('x = F()')", "main.lua", 4,
          "a function cannot be passed"},
         {"\nvorex.basic('x = 1 / 0')", "main.lua", 2, "Division by zero"},
+        {"local function dig(n)\n  if n == 0 then error('deep') end\n  return 1 + dig(n - 1)\nend\ndig(300)",
+         "main.lua", 2,
+         "deep\n    called from main.lua:3\n    called from main.lua:3\n    called from main.lua:3"
+         "\n    called from main.lua:3\n    called from main.lua:3\n    …\n    called from main.lua:3"
+         "\n    called from main.lua:3\n    called from main.lua:3\n    called from main.lua:5"},
+        {"\nrequire('lib.class')", "main.lua", 2, "with slashes and without the ending: `lib/class`"},
         {"require('slip')", "slip.lua", 3, "Expected the name of a variable, got '='\n    called from main.lua:1"},
         {"vorex.spritex(7)\nlocal = 2", "main.lua", 2,
          "LUA: main.lua: Expected the name of a variable, got '=' | This is a syntax error: Lua could not read"},

@@ -42,7 +42,7 @@ std::string error_text(LuaCaller& caller) {
 }
 
 void report_error(LuaCaller& caller) {
-    constexpr std::size_t enough_places = 20;
+    constexpr std::size_t enough_places = 1000;
     std::vector<SourcePosition> places;
     for (const GameFrame& frame : caller.frames(enough_places)) places.push_back(caller.place_of(frame));
     std::string text = error_text(caller);

@@ -20,8 +20,24 @@ struct Hint {
     std::string_view text;
 };
 
+constexpr std::string_view import_not_found = "SyntaxError: import not found";
+
 std::string_view hint_for(std::string_view error) {
     static const Hint hints[] = {
+        {{import_not_found},
+         "That file exports no such name. Libraries in other forms than an ES module export none at all: "
+         "`npx esbuild NAME --bundle --format=esm --outfile=NAME.js` makes a module of each."},
+        {{"require is not defined", "module is not defined", "exports is not defined", "process is not defined",
+          "global is undefined", "root is undefined", "no module 'node:"},
+         "That file was written for Node or for pages, and games load ES modules. Of most libraries "
+         "`npx esbuild NAME --bundle --format=esm --outfile=NAME.js` makes one."},
+        {{"crypto is not defined"},
+         "Games have no `crypto`. Where a library only wants random numbers, a file that is imported before it can "
+         "give it some, though none to keep a secret with: `globalThis.crypto = { getRandomValues: (list) => "
+         "list.map((_, i) => list[i] = Math.random() * 2 ** 32) };`"},
+        {{"no module '"},
+         "Modules are files of the game. They are named by their path, with slashes and without the ending: "
+         "`lib/class`."},
         {{"attempt to call", "not a function"},
          "That is no function. Check its name, and that it is set before this line runs."},
         {{"attempt to index", "is undefined", "is null", "has no properties"},
@@ -126,16 +142,24 @@ std::optional<std::string> read_main_file(const GameCode& code, Session& session
 // ---- reports ----
 
 void report_syntax_error(Caller& caller, const SourcePosition& at, std::string_view error) {
-    caller.report(at, fmt::format("{}: {}", at.file ? *at.file : "", error),
+    const std::string words = fmt::format("{}: {}", at.file ? *at.file : "", error);
+    if (error.find(import_not_found) != error.npos) return caller.report(at, words, hint_for(error));
+    caller.report(at, words,
                   fmt::format("This is a syntax error: {} could not read the file, so nothing ran.",
                               caller.session.dialect.name));
 }
 
 void report_uncaught(Caller& caller, std::string text, std::span<const SourcePosition> places) {
-    constexpr std::size_t most_callers = 10;
+    // The innermost calls may all be a library's, and the outermost are the author's.
+    constexpr std::size_t most_lines = 10, outermost = 4;
     const std::string_view hint = hint_for(text);
-    for (std::size_t i = 1; i < places.size() && i <= most_callers; ++i)
+    for (std::size_t i = 1; i < places.size(); ++i) {
+        if (i == most_lines - outermost && places.size() > most_lines + 1) {
+            text += "\n    …";
+            i = places.size() - outermost;
+        }
         text += fmt::format("\n    called from {}:{}", places[i].file ? *places[i].file : "", places[i].line);
+    }
     caller.report(places.empty() ? SourcePosition{} : places.front(), text, hint);
 }
 
