@@ -4,6 +4,7 @@
 
 #include "game.h"
 #include "vorexcore/value/array.h"
+#include "vorexcore/value/object.h"
 
 namespace vorex {
 
