@@ -94,6 +94,21 @@ TEST(Screens, keepSpritesInPlaceWhereASceneEndsWhileTheProgramScrolls) {
     }
 }
 
+TEST(Screens, areScrolledTogetherWithPlacesThatAreNoOlderThanWhatTheyShow) {
+    const auto outbox = std::make_shared<Outbox>([] {});
+    outbox->release();
+    View view(outbox);
+    const GfxCommand::SetScroll to{.x = 5, .layer = 1};
+    const auto places = websocket::make_message(websocket::Opcode::text, "places");
+    const std::uint64_t asked = outbox->taken_in();
+    outbox->put(websocket::make_message(websocket::Opcode::text, "a step"));
+    EXPECT_FALSE(view.scroll(to, {}, places, asked));
+    EXPECT_FALSE(view.is_scrolled(to));
+    EXPECT_TRUE(view.scroll(to, {}, places, outbox->taken_in()));
+    EXPECT_TRUE(view.is_scrolled(to));
+    EXPECT_THAT(std::string(outbox->take().bytes()), testing::EndsWith("places"));
+}
+
 TEST(Screens, haveParticlesWhereTheyAreAndNoneThatAreGone) {
     for (const std::string settings : {"", "PARTICLES"}) {
         Party party("",

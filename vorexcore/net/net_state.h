@@ -254,8 +254,12 @@ private:
                        const std::function<void()>& record);
     /// Before the first scroll. What is being sent without a look at the views has been sent afterwards.
     void expect_cameras();
+    /// A program scrolls a layer of its player's.
+    void scroll(ProgramSlot program, View& view, const GfxCommand::SetScroll& to, const std::function<void()>& before);
     /// Where the sprites of scrolled layers are on that player's screen now.
     void tell_places(ProgramSlot slot, std::vector<View::Scrolled> scrolled);
+    SharedMessage places_on_layer(std::uint8_t layer, Point2F scrolled_to, ProgramSlot slot,
+                                  std::string_view room) const;
 
     bool somebody_packs() const;  // under the lock
     SharedMessage message_for_all(const GfxCommand& command) const;

@@ -130,7 +130,7 @@ void NetState::relay_layers(ProgramSlot program, const GfxCommand& command, cons
     if (!view) return;
     if (const auto* to = command.value.get_if<C::SetScroll>()) {
         expect_cameras();
-        return tell_places(program, view->scroll(*to, before));
+        return scroll(program, *view, *to, before);
     }
     if (before) before();
     const SharedMessage message = encode_graphics_frame(command, view->outbox->next_frame_value());
@@ -151,16 +151,33 @@ void NetState::expect_cameras() {
     has_cameras = true;
 }
 
+/// In the place that `tell_places` fills, sprites can be further than in the steps that have gone behind it meanwhile,
+/// and so jump to and fro. A camera moves all the time, so here they are asked for first.
+void NetState::scroll(ProgramSlot program, View& view, const C::SetScroll& to, const std::function<void()>& before) {
+    constexpr int most_tries = 3;  // a player may be told things all the time
+    for (int tries = 0; tries < most_tries; ++tries) {
+        if (view.is_scrolled(to)) return;
+        const std::uint64_t asked = view.outbox->taken_in();
+        const auto places = places_on_layer(to.layer, {to.x, to.y}, program, player_room(program));
+        if (view.scroll(to, before, places, asked)) return;
+    }
+    tell_places(program, view.scroll(to, before));
+}
+
 void NetState::tell_places(ProgramSlot slot, std::vector<View::Scrolled> scrolled) {
     if (scrolled.empty()) return;
     const std::string room = player_room(slot);
-    for (auto& [layer, to, message] : scrolled) {
-        C::Batch moved;
-        for (const auto& [sprite, at] : world->places_on_layer(layer, slot, room))
-            moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - to.x, float(at.y) - to.y}});
-        if (!moved.commands.empty())
-            message.put(encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never));
-    }
+    for (auto& [layer, to, message] : scrolled) message.put(places_on_layer(layer, to, slot, room));
+}
+
+/// None when there are no sprites.
+SharedMessage NetState::places_on_layer(std::uint8_t layer, Point2F scrolled_to, ProgramSlot slot,
+                                        std::string_view room) const {
+    C::Batch moved;
+    for (const auto& [sprite, at] : world->places_on_layer(layer, slot, room))
+        moved.commands.push_back({C::MoveSprite{sprite, float(at.x) - scrolled_to.x, float(at.y) - scrolled_to.y}});
+    if (moved.commands.empty()) return nullptr;
+    return encode_graphics_frame({std::move(moved)}, {}, websocket::Packing::never);
 }
 
 /// Clients take all sprites off a layer that is freed, and all that show an image which is freed. Those that are still

@@ -76,24 +76,45 @@ void View::put(const SharedMessage& plain, const std::function<const MovedSprite
     outbox->put_or_warn(offsets.empty() ? plain : moved().seen_from(offsets));
 }
 
-static bool is_same(const C::SetScroll& a, const C::SetScroll& b) {
-    return a.x == b.x && a.y == b.y && a.angle == b.angle;
+bool View::knows(const C::SetScroll& scroll) const {
+    const auto known = scrolls.find(scroll.layer);
+    return known != scrolls.end() && known->second.x == scroll.x && known->second.y == scroll.y &&
+           known->second.angle == scroll.angle;
+}
+
+bool View::is_scrolled(const C::SetScroll& to) {
+    const std::lock_guard hold(lock);
+    return knows(to);
+}
+
+bool View::tell(const C::SetScroll& scroll, const std::function<void()>& before) {
+    if (knows(scroll)) return false;
+    if (before) before();
+    const bool is_told =
+        outbox->put_or_warn(encode_graphics_frame({scroll}, outbox->next_frame_value())) == Outbox::Put::queued;
+    if (is_told)
+        scrolls[scroll.layer] = scroll;
+    else
+        scrolls.clear();
+    return is_told;
 }
 
 std::vector<View::Scrolled> View::scroll(const C::SetScroll& to, const std::function<void()>& before) {
     std::vector<Scrolled> scrolled;
     // Two threads of a program may scroll at once. Whichever is last holds for the layer and for what stands on it.
     const std::lock_guard hold(lock);
-    const auto known = scrolls.find(to.layer);
-    if (known != scrolls.end() && is_same(known->second, to)) return scrolled;
-    if (before) before();
-    if (outbox->put_or_warn(encode_graphics_frame({to}, outbox->next_frame_value())) == Outbox::Put::queued) {
-        scrolls[to.layer] = to;
-        scroll(to.layer, {to.x, to.y}, scrolled);
-    } else {
-        scrolls.clear();
-    }
+    if (tell(to, before)) scroll(to.layer, {to.x, to.y}, scrolled);
     return scrolled;
+}
+
+bool View::scroll(const C::SetScroll& to, const std::function<void()>& before, const SharedMessage& places,
+                  std::uint64_t asked) {
+    std::vector<Scrolled> scrolled;
+    const std::lock_guard hold(lock);
+    if (outbox->taken_in() != asked) return false;
+    if (tell(to, before)) scroll(to.layer, {to.x, to.y}, scrolled);
+    for (Scrolled& layer : scrolled) layer.message.put(places);
+    return true;
 }
 
 std::vector<View::Scrolled> View::put_now(const GfxCommand& command, const SharedMessage& message) {

@@ -58,6 +58,11 @@ public:
     };
     /// The player's program scrolls a layer. `before` is called first, unless the player has heard of exactly that.
     std::vector<Scrolled> scroll(const GfxCommand::SetScroll& to, const std::function<void()>& before);
+    /// The same with the places of the layer's sprites, which were asked when the box had taken in so many messages.
+    /// False: it has taken in more, so they may be older than what the player was told meanwhile.
+    bool scroll(const GfxCommand::SetScroll& to, const std::function<void()>& before, const SharedMessage& places,
+                std::uint64_t asked);
+    bool is_scrolled(const GfxCommand::SetScroll& to);
     /// Any other command of theirs about layers. `room` is what the host shows to the player: a scene's end brings that
     /// back.
     std::vector<Scrolled> put(const GfxCommand& command, const SharedMessage& message, const RoomScenes::Scene& room);
@@ -80,6 +85,8 @@ private:
     };
     bool covers_room() const { return !std::ranges::all_of(scenes, &Scene::is_fast); }
     std::vector<Scrolled> put_now(const GfxCommand& command, const SharedMessage& message);
+    bool knows(const GfxCommand::SetScroll& scroll) const;
+    bool tell(const GfxCommand::SetScroll& scroll, const std::function<void()>& before);
     void scroll(std::uint8_t layer, Point2F to, std::vector<Scrolled>& scrolled);
     void scroll_all(ScrollOffsets wanted, std::vector<Scrolled>& scrolled);
 

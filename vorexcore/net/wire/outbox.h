@@ -46,6 +46,11 @@ public:
     std::optional<std::uint64_t> keep_place();
     /// Without a message the others go on.
     void fill(std::uint64_t place, SharedMessage message);
+    /// How many messages and places it has taken so far.
+    std::uint64_t taken_in() const {
+        std::lock_guard lock(mutex);
+        return taken_before + waiting.size();
+    }
     /// Whether its messages are compressed. `packed` does that once for all, best before any lock is taken.
     const bool packs;
 
