@@ -9,14 +9,14 @@ static sigset_t stop_signals() {
     sigemptyset(&set);
     sigaddset(&set, SIGINT);
     sigaddset(&set, SIGTERM);
-    // The operator's terminal is gone. `nohup` has that ignored, but blocked and waited for, it would come still. The
-    // others count even so: scripts have SIGINT ignored in all that they start beside them, and end it by that.
+    // The operator's terminal is gone. `nohup` has that ignored, but blocked and waited for, it would come still.
     struct sigaction action = {};
     if (::sigaction(SIGHUP, nullptr, &action) == 0 && action.sa_handler != SIG_IGN) sigaddset(&set, SIGHUP);
     return set;
 }
 
 ServerStopSignal::ServerStopSignal() {
+    ::signal(SIGINT, SIG_DFL);  // a script has it ignored in what it starts in the background, but ends that by it
     const auto set = stop_signals();
     pthread_sigmask(SIG_BLOCK, &set, nullptr);
 }
