@@ -55,6 +55,8 @@ TEST(Options, AreRefusedWithTheirFault) {
         {{"--bandwidth-cap-hours", "4294967296"}, "Error: --bandwidth-cap-hours requires a positive integer"},
         {{"--host-storage-quota-mb", "-1"}, "Error: --host-storage-quota-mb requires a positive integer"},
         {{"--player-storage-quota-mb", "1.5"}, "Error: --player-storage-quota-mb requires a positive integer"},
+        {{"--public-http-url", "games.example/pong"},
+         "Error: --public-http-url requires an address that begins with https:// (or http://)"},
         {{"--addr=0.0.0.0:80"}, "Unknown option: --addr=0.0.0.0:80"},
         {{"--jwt-secret=secret"}, "Unknown option: --jwt-secret="},
         {{"--"}, "Unknown option: --"},

@@ -154,6 +154,9 @@ Result<ServerConfig> parse_args(std::span<const char* const> arguments, const En
     for (auto* text : {&config.jwt_secret, &config.admin_password, &config.stripe_secret_key,
                        &config.stripe_webhook_secret, &config.public_http_url})
         if (*text && (*text)->empty()) text->reset();
+    // Without it, players would be sent to the WebSocket of a page that has no TLS.
+    if (const auto& url = config.public_http_url; url && !url->starts_with("https://") && !url->starts_with("http://"))
+        return Failure{"Error: --public-http-url requires an address that begins with https:// (or http://)"};
     return config;
 }
 
