@@ -145,7 +145,6 @@ TEST_F(Sqlite, GoesOnSavingOnAFullDisk) {
         fill(folder);
         const auto store = opened({.address = file()});
         EXPECT_TRUE(was_kept(*store));
-        EXPECT_FALSE(store->save_file({"bob"}, "last", text));
         std::filesystem::remove(folder / "of others");
         save_on(*store);
         EXPECT_TRUE(was_kept(*store));

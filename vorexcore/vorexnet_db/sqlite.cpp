@@ -123,12 +123,15 @@ public:
         reserve.fill();  // with what the log has taken up
     }
 
+    /// SQLite maps the log's index into memory. On a disk without room for that, touching it would end the process.
+    bool has_room_for_index() {
+        if (disk_space() < 2 * index_size) reserve.lend(1 << 20);
+        return disk_space() >= 2 * index_size;
+    }
+
     /// Fails for a file that was named by mistake, which then stays as it is.
     Result<> look() {
-        const std::string sql = "SELECT 1 FROM sqlite_master";
-        auto seen = run(sql, {});
-        if (!seen && was_full) reserve.lend(1 << 20), seen = run(sql, {});  // the log's index takes some room
-        if (!seen) return Failure{seen.error()};
+        TRY(run("SELECT 1 FROM sqlite_master", {}));
         close_to_others(file());
         return {};
     }
@@ -142,6 +145,7 @@ public:
         TRY(query("PRAGMA journal_size_limit = 16777216", {}));
         TRY(query("PRAGMA secure_delete = FAST", {}));  // else removing a large file writes as much as saving it
         page_size = number("PRAGMA page_size"), pages = number("PRAGMA page_count");
+        take_room_for_index();
         take_room_for_log();
         reserve.take_back();
         log.emplace(TRY(connect(path)), connection.get(), reserve);
@@ -253,10 +257,11 @@ private:
     }
 
     /// What the disk can still take, once all that is in the log has its place in the database.
-    std::int64_t room() {
+    std::int64_t room() { return disk_space() + reserve.size() - missing(); }
+    std::int64_t disk_space() const {
         struct statvfs disk {};
         if (statvfs(file().c_str(), &disk)) return std::numeric_limits<std::int32_t>::max();  // nobody can tell
-        return std::int64_t(disk.f_bavail * disk.f_frsize) + reserve.size() - missing();
+        return std::int64_t(disk.f_bavail * disk.f_frsize);
     }
 
     /// By how much the database will grow when the log is carried over.
@@ -286,6 +291,13 @@ private:
         reserve.lend(missing() + shortest_log);
         take_room_for_log();
         log->checkpoint(SQLITE_CHECKPOINT_RESTART, 500);
+    }
+    /// Through the file that SQLite has open: if we closed one of our own, all its locks would go, too.
+    void take_room_for_index() const {
+        std::error_code gone;
+        for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd", gone))
+            if (std::filesystem::read_symlink(open, gone) == file() + "-shm")
+                fallocate(std::stoi(open.path().filename()), 0, 0, index_size);
     }
     bool take_room_for_log() const {
         const int log = ::open((file() + "-wal").c_str(), O_WRONLY | O_CLOEXEC);
@@ -332,7 +344,7 @@ private:
         }
     }
 
-    static constexpr std::int64_t shortest_log = 2 << 20;
+    static constexpr std::int64_t shortest_log = 2 << 20, index_size = 128 << 10;
 
     const std::string path;
     Connection connection;
@@ -357,7 +369,7 @@ Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path) {
     }
     const std::string step = fmt::format("open sqlite {}: ", path);
     auto driver = std::make_unique<SqliteDriver>(path, TRY(connect(path).in(step)));
-    if (!driver->look() || !driver->keep_log()) {
+    if (!driver->has_room_for_index() || !driver->look() || !driver->keep_log()) {
         driver = std::make_unique<SqliteDriver>(path, TRY(connect(path).in(step)));
         TRY(driver->go_alone().in(step));
     }
