@@ -26,10 +26,10 @@ void EngineLock::make_way() {
     stand_in_line(guard);
 }
 
-void EngineLock::stand_in_line(std::unique_lock<std::mutex>& guard, TurnOrder::Player player) {
+void EngineLock::stand_in_line(std::unique_lock<std::mutex>& guard, std::optional<std::uint8_t> player) {
     if (std::exchange(taken, true)) {
-        Waiter self{order.next_place(player)};
-        line.insert(std::ranges::upper_bound(line, self.place, {}, &Waiter::place), &self);
+        Waiter self{order.join(player)};
+        line.push_back(&self);
         ++standing;
         self.called.wait(guard, [&] { return self.has_it; });
     }
@@ -37,15 +37,18 @@ void EngineLock::stand_in_line(std::unique_lock<std::mutex>& guard, TurnOrder::P
     since = std::chrono::steady_clock::now();
 }
 
-// The lock goes straight to the first in line, so that its last holder can't snatch it back.
+// The lock goes straight to the next in line, so that its last holder can't snatch it back.
 void EngineLock::hand_on() {
     holder = std::thread::id();
     taken = !line.empty();
     if (!taken) return;
-    order.has_come(line.front()->place);
-    line.front()->has_it = true;
-    line.front()->called.notify_one();
-    line.pop_front();
+    const auto next =
+        std::ranges::min_element(line, {}, [this](const Waiter* each) { return order.rank(each->place); });
+    Waiter& called = **next;
+    line.erase(next);
+    order.has_come(called.place);
+    called.has_it = true;
+    called.called.notify_one();
     --standing;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "vorexchannel/turns.h"
@@ -21,7 +22,7 @@ public:
     /// Has the lock from its making to its end, but for the thread's waits. A thread that has it already just goes on.
     class Held : WaitingHook {
     public:
-        explicit Held(EngineLock& lock, TurnOrder::Player player = {})
+        explicit Held(EngineLock& lock, std::optional<std::uint8_t> player = {})
             : lock(lock), player(player), outermost(!lock.is_mine()) {
             take_back();
         }
@@ -31,7 +32,7 @@ public:
         void lend() noexcept override;
         void take_back() noexcept override;
         EngineLock& lock;
-        const TurnOrder::Player player;
+        const std::optional<std::uint8_t> player;
         const bool outermost;
     };
 
@@ -46,12 +47,12 @@ public:
 
 private:
     struct Waiter {
-        std::uint64_t place;
+        TurnOrder::Place place;
         std::condition_variable called = {};
         bool has_it = false;
     };
     void make_way();
-    void stand_in_line(std::unique_lock<std::mutex>& guard, TurnOrder::Player player = {});
+    void stand_in_line(std::unique_lock<std::mutex>& guard, std::optional<std::uint8_t> player = {});
     void hand_on();
 
     const std::chrono::microseconds turn;

@@ -1,7 +1,6 @@
 // The rules by which the threads of a program take turns in its engine.
 #pragma once
-#include <algorithm>
-#include <array>
+#include <bitset>
 #include <chrono>
 #include <cstdint>
 #include <optional>
@@ -24,30 +23,35 @@ private:
     std::chrono::steady_clock::time_point end = std::chrono::steady_clock::now() + after_wait;
 };
 
-/// Numbers the places in a line; the lowest comes first, and of equals the first to join. Each player has one place in
-/// a round, so a crowd of their events keeps them waiting and nobody else. What the game does by itself begins each
-/// round.
+/// Who comes next in a line. In each round that is first what the game does by itself, if it stood there when the round
+/// began, and then one event of each player. So a crowd of one player's events keeps nobody else waiting.
 class TurnOrder {
 public:
-    using Player = std::optional<std::uint8_t>;  // whose event is handled; none: the game's own errand
+    struct Place {
+        std::uint64_t number;                // they rise
+        std::optional<std::uint8_t> player;  // whose event is handled; none: the game does it by itself
+    };
+    Place join(std::optional<std::uint8_t> player) { return {next_number++, player}; }
+    /// What the next to join will get.
+    std::uint64_t end() const { return next_number; }
 
-    /// For who joins the line now.
-    std::uint64_t next_place(Player player) {
-        std::uint64_t& last = player ? last_of[*player] : last_own;
-        const std::uint64_t round = std::max(present, last + 1);
-        if (player) last = round;
-        return 2 * round + (player ? 1 : 0);
-    }
-    /// Whoever had joined with that place leaves the line.
-    void has_come(std::uint64_t place) {
-        present = std::max(present, place / 2);
-        if (place % 2 == 0) last_own = present;
+    /// The lowest comes next, and of equals the first to join.
+    int rank(const Place& place) const { return (is_of_this_round(place) ? 0 : 2) + (place.player ? 1 : 0); }
+    void has_come(const Place& place) {
+        if (!is_of_this_round(place)) {
+            had_theirs.reset();
+            round_began = next_number;
+        }
+        if (place.player) had_theirs.set(*place.player);
     }
 
 private:
-    std::uint64_t present = 0;  // the round
-    std::uint64_t last_own = 0;
-    std::array<std::uint64_t, 256> last_of{};
+    bool is_of_this_round(const Place& place) const {
+        return place.player ? !had_theirs.test(*place.player) : place.number < round_began;
+    }
+
+    std::uint64_t next_number = 0, round_began = 0;
+    std::bitset<256> had_theirs;  // players in this round
 };
 
 }  // namespace vorex

@@ -44,11 +44,10 @@ std::exception_ptr attempt(const std::function<void()>& work, std::unique_lock<s
 /// It lies on its caller's stack.
 struct Turns::Call {
     const std::function<void()>& work;
-    const std::uint64_t ticket, place;
-    const std::optional<std::uint8_t> sender;
+    const TurnOrder::Place place;
     std::condition_variable bell = {};
     const std::function<void()>* wait = nullptr;  // for the caller to carry out
-    std::uint64_t serve_before = 0;               // the next ticket, when that wait ended
+    std::uint64_t serve_before = 0;               // where the line ended when that wait did
     Clock::time_point ready_since = {};           // when it began, or that wait ended
     Clock::duration patience = {};                // with busy senders, from then on
     TurnLength left_alone = {};                   // while it runs
@@ -67,8 +66,8 @@ struct Turns::Call {
 void Turns::call(const std::function<void()>& work, std::optional<std::uint8_t> sender) {
     Hold hold(lock);
     assert(!is_closed);
-    Call call{work, next_ticket++, order.next_place(sender), sender};
-    line.insert(std::ranges::upper_bound(line, call.place, {}, &Call::place), &call);
+    Call call{work, order.join(sender)};
+    line.push_back(&call);
     bell.notify_one();
     // Most calls are over within a slice, and then nobody has to tell their callers that they have begun.
     call.bell.wait_for(hold, slice, [&] { return call.is_done || call.wait; });
@@ -81,7 +80,7 @@ void Turns::attend(Call& call, Hold& hold) {
     if (call.wait) {
         call.thrown = attempt(*call.wait, hold);
         call.wait = nullptr;
-        call.serve_before = next_ticket;
+        call.serve_before = order.end();
         call.be_ready();
         bell.notify_one();
         call.bell.wait_for(hold, slice, [&] { return call.is_done || call.wait; });
@@ -108,7 +107,8 @@ void Turns::close() {
 // ---- the engine's thread ----
 
 bool Turns::is_busy(const Call& call) const {
-    return call.sender && std::ranges::any_of(nest, [&](const Call* other) { return other->sender == call.sender; });
+    const auto player = call.place.player;
+    return player && std::ranges::any_of(nest, [&](const Call* other) { return other->place.player == player; });
 }
 
 /// The next call of a busy sender doesn't begin on top of one that could go on, or a stream of them would keep that one
@@ -122,8 +122,10 @@ bool Turns::may_begin(const Call& call) const {
 
 Turns::Call* Turns::next() const {
     if (alone != 0) return nullptr;
-    const auto found = std::ranges::find_if(line, [this](const Call* call) { return may_begin(*call); });
-    return found == line.end() ? nullptr : *found;
+    Call* found = nullptr;
+    for (Call* call : line)
+        if ((!found || order.rank(call->place) < order.rank(found->place)) && may_begin(*call)) found = call;
+    return found;
 }
 
 void Turns::begin_slice() {
@@ -165,7 +167,8 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
     call.bell.notify_one();
     for (;;) {
         Call* const other = next();
-        const bool is_in_time = other && other->ticket < call.serve_before && Clock::now() < call.ready_since + slice;
+        const bool is_in_time =
+            other && other->place.number < call.serve_before && Clock::now() < call.ready_since + slice;
         if (call.is_ready() && !is_in_time) break;
         if (other)
             serve(*other, hold);

@@ -75,7 +75,7 @@ private:
     void attend(Call& call, Hold& hold);
     void hand_to_caller(const std::function<void()>& wait);
     void serve(Call& call, Hold& hold);
-    /// The first in line that may begin on top of all others; null if there is none.
+    /// Who comes next of those that may begin on top of all others; null if there is none.
     Call* next() const;
     bool may_begin(const Call& call) const;
     bool is_busy(const Call& call) const;  // another one of its sender runs
@@ -89,7 +89,6 @@ private:
     std::deque<Call*> line;
     TurnOrder order;
     std::vector<Call*> nest;  // the last one runs, or waits
-    std::uint64_t next_ticket = 0;
     std::chrono::steady_clock::time_point slice_ends;
     bool is_overdue = false, is_closed = false;
 };
