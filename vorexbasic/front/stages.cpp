@@ -197,7 +197,10 @@ Basic2Stage Resolver::plain_stage(const WrittenStage& stage, bool first) {
     const Atoms head = stage.head();
     const bool goes_on = has_rule(head, 1, rule::paren) || has_rule(head, 1, rule::op) ||
                          has_rule(head, 1, rule::word_op) || has_dot(head, 1);
-    if (has_rule(head, 0, rule::ident) && !goes_on) fail_at(line, "unknown-word", {{"word", head[0].text()}});
+    if (has_rule(head, 0, rule::ident) && !goes_on) {
+        const bool is_hidden = table.functions.contains(small_letters(head[0].text()));
+        fail_at(line, is_hidden ? "word-hidden" : "unknown-word", {{"word", head[0].text()}});
+    }
     if (!stage.is_one_expression()) fail_at(line, "arguments-need-keyword");
     Basic2Expr value = builder.expression(head);
     if (first && value.kind != Kind::call && value.kind != Kind::async) fail_at(line, "statement-does-nothing");
