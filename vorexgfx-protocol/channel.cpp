@@ -1,5 +1,7 @@
 #include "vorexgfx-protocol/channel.h"
 
+#include "vorexgfx-protocol/touches.h"
+
 namespace vorex {
 
 bool answers(const GfxCommand& request, const GfxEvent& event) {
@@ -10,14 +12,10 @@ bool answers(const GfxCommand& request, const GfxEvent& event) {
 
 std::optional<GfxCommand> broadcastable_command(const GfxCommand& command) {
     using C = GfxCommand;
-    // A pattern's definition goes along, or players would be told of patterns that they don't know.
-    if (command.value
-            .is_any<C::EnableSprite, C::DisableSprite, C::SetSprite, C::MoveSprite, C::HideSprite, C::ShowSprite,
-                    C::SetSpriteTag, C::SetSpriteAlpha, C::SetSpritePattern, C::DeleteSpritePattern, C::SetSpriteShader,
-                    C::UpdateSpriteShaderParams, C::DefinePattern>())
-        return command;
     if (const auto* update = command.value.get_if<C::SpriteStateUpdate>())
         return update->updates.empty() ? std::nullopt : std::optional(command);
+    const auto way = touch_of(command).way;
+    if (way == Touch::SPRITE || way == Touch::ALL) return command;
     const auto* batch = command.value.get_if<C::Batch>();
     if (!batch) return {};
     C::Batch kept;

@@ -101,14 +101,14 @@ void Screen::show_layer(const GfxCommand& command) {
     const auto& value = command.value;
     if (const auto* made = value.get_if<C::CreateLayer>()) {
         Layer& layer = all_layers[made->id];
-        layer.settings.remade();
+        layer.settings.apply(command);
         layer.made = *made;
         layer.map.reset();
         layer.drawn.clear();
     } else if (const auto* set = value.get_if<C::SetLayer>()) {
-        all_layers[set->id].settings.apply(*set);
+        all_layers[set->id].settings.apply(command);
     } else if (const auto* plane = value.get_if<C::SetLayerPlane>()) {
-        all_layers[plane->layer].settings.apply(*plane);
+        all_layers[plane->layer].settings.apply(command);
     } else if (const auto* scroll = value.get_if<C::SetScroll>()) {
         all_layers[scroll->layer].scroll = {scroll->x, scroll->y};
     } else if (const auto* map = value.get_if<C::CreateTilemap>()) {

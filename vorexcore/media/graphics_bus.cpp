@@ -5,6 +5,7 @@
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/value/letters.h"
+#include "vorexgfx-protocol/touches.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -21,7 +22,7 @@ Result<> GraphicsBus::send(GfxCommand command) {
 
 Result<> GraphicsBus::post(GfxCommand command) {
     TRY(open_pending_frame());
-    if (!program.has_slot) forget_settings(command);
+    if (!program.has_slot) note_shown(command);
     note_layers(command);
     if (!command.value.is_any<C::BeginFrame, C::EndFrame>()) ++program.commands_posted;
     return backend->send(std::move(command));
@@ -36,104 +37,44 @@ Result<GfxEvent> GraphicsBus::request(GfxCommand command, const std::stop_token&
 
 // ---- what the screen shows already ----
 
-std::optional<GraphicsBus::Setting> GraphicsBus::setting_of(const GfxCommand& command) {
-    const auto& value = command.value;
-    const auto layer = [](std::uint8_t number) { return Setting{Setting::layer, number, {}}; };
-    const auto number = [](std::uint32_t id) { return Setting{Setting::number, id, {}}; };
-    const auto named = [](std::string name) { return Setting{Setting::other, 0, std::move(name)}; };
-
-    if (auto* set = value.get_if<C::SetLayer>()) return set->clip_clear ? std::nullopt : std::optional(layer(set->id));
-    if (auto* set = value.get_if<C::SetScroll>()) return layer(set->layer);
-    if (auto* set = value.get_if<C::SetLayerPlane>()) return layer(set->layer);
-    if (auto* set = value.get_if<C::SetPolygon>()) return number(set->id);
-    if (auto* set = value.get_if<C::EnableSprite>()) return number(set->id);
-    if (auto* set = value.get_if<C::MoveSprite>()) return number(set->id);
-    if (auto* set = value.get_if<C::HideSprite>()) return number(set->id);
-    if (auto* set = value.get_if<C::ShowSprite>()) return number(set->id);
-    if (auto* set = value.get_if<C::SetSpriteAlpha>()) return number(set->id);
-    if (auto* set = value.get_if<C::SetSprite>()) return number(set->id);
-    if (auto* set = value.get_if<C::SetSpriteShader>()) return number(set->id);
-    if (auto* set = value.get_if<C::SetTextureFrameSize>()) return named(set->name);
-    if (auto* set = value.get_if<C::SetPalette>()) return named(std::to_string(set->index));
-    if (auto* set = value.get_if<C::GamepadMapButton>()) return named(set->button);
-    if (auto* set = value.get_if<C::GamepadSetButtonImage>()) return named(set->button);
-    if (auto* set = value.get_if<C::GamepadSetButtonEnabled>()) return named(set->button);
-    if (auto* set = value.get_if<C::GamepadSetButtonPosition>()) return named(set->button);
-    if (command.value
-            .is_any<C::SetWindowTitle, C::SetColorMode, C::SetCursor, C::VirtualGamepadVisible, C::GamepadResetMappings,
-                    C::PhysicalGamepadEnabled, C::GamepadDpadMode, C::GamepadSetAlpha>())
-        return named({});
-    return {};
-}
+static auto thing_of(const Touch& touch) { return std::tuple(touch.sprite, touch.layer, std::string(touch.name)); }
 
 bool GraphicsBus::repeats(const GfxCommand& command) {
-    const auto setting = setting_of(command);
-    if (!setting) return false;
+    const Touch touch = touch_of(command);
+    if (!touch.lasts) return false;
     std::lock_guard hold(lock);
-    const auto found = shown.find(*setting);
+    const auto found = shown.find(thing_of(touch));
     if (found == shown.end()) return false;
     const auto last = found->second.find(command.value.index());
     return last != found->second.end() && last->second == record::to_json(command);
 }
 
-void GraphicsBus::forget_settings(const GfxCommand& command) {
-    const auto& value = command.value;
+void GraphicsBus::note_shown(const GfxCommand& command) {
+    const Touch touch = touch_of(command);
     std::lock_guard hold(lock);
-    const auto forget = [this](Setting::Kind kind, std::uint32_t number) { shown.erase({kind, number, {}}); };
-
-    if (command.value.is_any<C::CreateWindow, C::CreateTextWindow, C::ResetLayers, C::SceneRestore, C::SetPalette,
-                             C::SetColorMode, C::GamepadResetMappings, C::Shutdown>())
-        shown.clear();
-    else if (auto* free = value.get_if<C::FreeTexture>())
-        std::erase_if(shown, [free](const auto& entry) {
-            return entry.first.kind == Setting::number ||
-                   (entry.first.kind == Setting::other && entry.first.name == free->name);
-        });
-    else if (auto* made = value.get_if<C::CreateLayer>())
-        forget(Setting::layer, made->id);
-    else if (auto* freed = value.get_if<C::FreeLayer>())
-        forget(Setting::layer, freed->id);
-    else if (auto* destroyed = value.get_if<C::DestroyLayer>())
-        forget(Setting::layer, destroyed->id);
-    else if (auto* gone = value.get_if<C::DisableSprite>())
-        forget(Setting::number, gone->id);
-    else if (auto* moved = value.get_if<C::SpriteStateUpdate>())
-        for (const auto& update : moved->updates) forget(Setting::number, update.id);
-
-    auto setting = setting_of(command);
-    if (!setting) return;
+    if (touch.anew) shown.clear();
     // Commands about a sprite undo each other, as SHOW does HIDE, so only the last one is known to hold.
-    if (setting->kind == Setting::number) shown.erase(*setting);
-    shown[std::move(*setting)][command.value.index()] = record::to_json(command);
+    if (touch.sprite || (touch.layer && !touch.lasts)) shown.erase(thing_of(touch));
+    if (touch.lasts) shown[thing_of(touch)][command.value.index()] = record::to_json(command);
 }
 
 // ---- layers ----
 
 void GraphicsBus::note_layers(const GfxCommand& command) {
     const auto& value = command.value;
+    const Touch touch = touch_of(command);
     std::lock_guard hold(lock);
-    const auto drop = [this](std::uint8_t layer) {
-        layers.erase(layer);
-        scrolls.erase(layer);
-        maps.free_layer(layer);
-    };
-    if (auto* made = value.get_if<C::CreateLayer>())
-        layers[made->id].remade();
-    else if (auto* set = value.get_if<C::SetLayer>())
-        layers[set->id].apply(*set);
-    else if (auto* plane = value.get_if<C::SetLayerPlane>())
-        layers[plane->layer].apply(*plane);
-    else if (auto* scroll = value.get_if<C::SetScroll>())
+    if (const auto* scroll = value.get_if<C::SetScroll>())
         scrolls[scroll->layer] = {scroll->x, scroll->y};
-    else if (auto* freed = value.get_if<C::FreeLayer>())
-        drop(freed->id);
-    else if (auto* destroyed = value.get_if<C::DestroyLayer>())
-        drop(destroyed->id);
-    else if (command.value.is_any<C::ResetLayers>())
+    else if (touch.frees)
+        layers.erase(*touch.layer), scrolls.erase(*touch.layer), maps.free_layer(*touch.layer);
+    else if (touch.layer)
+        layers[*touch.layer].apply(command);
+    else if (value.get_if<C::ResetLayers>())
         layers.clear(), scrolls.clear(), maps.reset_layers();
-    else if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>())
+    else if (value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>())
         scenes.emplace_back(layers, scrolls), maps.begin_scene();
-    else if (command.value.is_any<C::SceneRestore>() && !scenes.empty())
+    else if (value.get_if<C::SceneRestore>() && !scenes.empty())
         std::tie(layers, scrolls) = std::move(scenes.back()), scenes.pop_back(), maps.end_scene();
 }
 

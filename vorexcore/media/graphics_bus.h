@@ -128,16 +128,8 @@ public:
     Result<> read_palette_file(std::string_view file);
 
 private:
-    /// What a command sets, so that an equal one says nothing new.
-    struct Setting {
-        enum Kind : std::uint8_t { layer, number, other } kind = other;
-        std::uint32_t number_of = 0;
-        std::string name;
-        auto operator<=>(const Setting&) const = default;
-    };
-    static std::optional<Setting> setting_of(const GfxCommand& command);
     bool repeats(const GfxCommand& command);
-    void forget_settings(const GfxCommand& command);
+    void note_shown(const GfxCommand& command);
     void note_layers(const GfxCommand& command);
     Result<> post(GfxCommand command);
     Result<> open_pending_frame();
@@ -171,7 +163,9 @@ private:
 
     mutable std::mutex lock;  // guards what follows
     std::optional<std::string> title;
-    std::map<Setting, std::map<std::size_t, std::string>> shown;  // what was last sent for each setting, by command
+    /// A sprite, a layer or something with a name.
+    using Thing = std::tuple<std::optional<std::uint32_t>, std::optional<std::uint8_t>, std::string>;
+    std::map<Thing, std::map<std::size_t, std::string>> shown;  // what was last set on each, by the kind of command
     std::map<std::uint8_t, LayerState> layers;
     std::map<std::uint8_t, std::pair<float, float>> scrolls;
     std::vector<std::pair<decltype(layers), decltype(scrolls)>> scenes;

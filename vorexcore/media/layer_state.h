@@ -13,11 +13,8 @@ struct LayerState {
     std::optional<std::array<std::uint32_t, 4>> clip;  // x1, y1, x2, y2
     std::optional<GfxCommand::SetLayerPlane> plane;
 
-    /// Only what the command carries changes.
-    void apply(const GfxCommand::SetLayer& command);
-    void apply(const GfxCommand::SetLayerPlane& command) { plane = command; }
-    /// A layer that is made anew keeps nothing but its clip.
-    void remade();
+    /// Takes in what a command about the layer sets. A layer that is made anew keeps nothing but its clip.
+    void apply(const GfxCommand& command);
 };
 
 }  // namespace vorex

@@ -5,6 +5,7 @@
 
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/world/step_result.h"
+#include "vorexgfx-protocol/touches.h"
 
 namespace vorex {
 
@@ -98,32 +99,9 @@ void NetState::send_graphics(const Recipients& to, const GfxCommand& command) {
 
 // ---- what programs do with sprites and shaders ----
 
-/// Whether layers may be scrolled otherwise after it.
-static bool remakes_layers(const GfxCommand& command) {
-    return command.value
-        .is_any<C::CreateWindow, C::CreateTextWindow, C::CreateLayer, C::FreeLayer, C::DestroyLayer, C::ResetLayers,
-                C::CreateTilemap, C::DestroyTilemap, C::SceneSnapshot, C::SceneSnapshotFast, C::SceneRestore>();
+static bool is_particle(SpriteId sprite) {
+    return sprite >= SpriteWorld::first_particle && sprite < SpriteWorld::first_local;
 }
-
-namespace {
-
-std::optional<SpriteId> sprite_of(const GfxCommand& command) {
-    std::optional<SpriteId> sprite;
-    const auto of = [&]<class Case>(std::uint32_t Case::*member) {
-        if (const auto* one = command.value.get_if<Case>()) sprite = one->*member;
-    };
-    of(&C::MoveSprite::id), of(&C::SetSprite::id), of(&C::EnableSprite::id), of(&C::DisableSprite::id);
-    of(&C::HideSprite::id), of(&C::ShowSprite::id), of(&C::SetSpriteTag::id), of(&C::SetSpriteAlpha::id);
-    of(&C::SetSpritePattern::id), of(&C::DeleteSpritePattern::id);
-    of(&C::SetSpriteShader::id), of(&C::UpdateSpriteShaderParams::id);
-    if (const auto* update = command.value.get_if<C::SpriteStateUpdate>(); update && update->updates.size() == 1)
-        sprite = update->updates[0].id;
-    return sprite;
-}
-
-bool is_particle(SpriteId sprite) { return sprite >= SpriteWorld::first_particle && sprite < SpriteWorld::first_local; }
-
-}  // namespace
 
 void NetState::tell_of_sprite(SpriteId sprite, GfxCommand command, const std::function<void()>& before) {
     const std::lock_guard in_order(telling);
@@ -161,27 +139,18 @@ void NetState::tell_of_particle(SpriteId sprite, GfxCommand command, const std::
 
 std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand command,
                                           const std::function<void()>& before) {
-    if (const auto sprite = sprite_of(command)) {
-        if (is_particle(*sprite) && !command.value.get_if<C::DisableSprite>())
-            tell_of_particle(*sprite, std::move(command), before);
+    const Touch touch = touch_of(command);
+    if (touch.way == Touch::SPRITE) {
+        if (is_particle(*touch.sprite) && !command.value.get_if<C::DisableSprite>())
+            tell_of_particle(*touch.sprite, std::move(command), before);
         else
-            tell_of_sprite(*sprite, std::move(command), before);
+            tell_of_sprite(*touch.sprite, std::move(command), before);
         return {};
     }
-    if (command.value.is_any<C::SetScroll, C::FreeTexture>() || remakes_layers(command)) {
-        relay_layers(program, command, before);
-        return {};
-    }
+    if (touch.way == Touch::LAYERS) return relay_layers(program, command, before), std::nullopt;
     if (before) before();
-    if (command.value.get_if<C::DefinePattern>()) {  // or players would be told of patterns that they don't know
-        send_graphics(all_in(""), command);
-        return {};
-    }
-    if (command.value.get_if<C::CreateShader>() || command.value.get_if<C::SetLayerShader>() ||
-        command.value.get_if<C::UpdateLayerShaderParams>()) {
-        relay_shader(program, command);
-        return {};
-    }
+    if (touch.way == Touch::ALL) return send_graphics(all_in(""), command), std::nullopt;
+    if (touch.way == Touch::SHADER) return relay_shader(program, command), std::nullopt;
     auto* batch = command.value.get_if<C::Batch>();
     if (!batch) return program == host_slot ? std::nullopt : std::optional(std::move(command));
 
@@ -189,12 +158,12 @@ std::optional<GfxCommand> NetState::relay(ProgramSlot program, GfxCommand comman
     std::vector<std::pair<std::string, C::Batch>> rooms;
     C::Batch rest;
     for (auto& inner : batch->commands) {
-        const auto sprite = sprite_of(inner);
-        if (!sprite || is_particle(*sprite)) {
+        const Touch touch = touch_of(inner);
+        if (touch.way != Touch::SPRITE || is_particle(*touch.sprite)) {
             if (auto left = relay(program, std::move(inner))) rest.commands.push_back(std::move(*left));
             continue;
         }
-        const auto audience = world->sprite_audience(*sprite);
+        const auto audience = world->sprite_audience(*touch.sprite);
         const std::string room = audience ? audience->room : "";
         auto part = std::ranges::find(rooms, room, [](auto& known) { return known.first; });
         if (part == rooms.end()) part = rooms.insert(part, {room, {}});

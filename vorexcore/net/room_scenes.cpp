@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "vorexgfx-protocol/touches.h"
+
 namespace vorex {
 
 using C = GfxCommand;
@@ -22,41 +24,22 @@ std::vector<GfxCommand> layer_settings_commands(const LayerState& settings, std:
     return commands;
 }
 
-/// The layer that a command sets up; none if it does nothing of that kind.
-static std::optional<std::uint8_t> layer_of(const GfxCommand& command) {
-    std::optional<std::uint8_t> layer;
-    const auto of = [&]<class Case>(std::uint8_t Case::*member) {
-        if (const auto* one = command.value.get_if<Case>()) layer = one->*member;
-    };
-    of(&C::CreateLayer::id), of(&C::SetLayer::id), of(&C::SetLayerPlane::layer), of(&C::CreateTilemap::layer_id);
-    of(&C::DestroyTilemap::layer_id), of(&C::FreeLayer::id), of(&C::DestroyLayer::id);
-    of(&C::SetLayerShader::id), of(&C::UpdateLayerShaderParams::id);
-    return layer;
-}
-
 static void update(C::SetLayerShader& shader, const C::UpdateLayerShaderParams& numbers) {
     for (const auto& [name, number] : numbers.params) shader.params.insert_or_assign(name, number);
 }
 
 void RoomScenes::Layer::record(const GfxCommand& command, const SharedMessage& message, std::uint64_t number) {
     changed = number;
-    if (const auto* create = command.value.get_if<C::CreateLayer>()) {
-        made = *create;
+    settings.apply(command);
+    const auto* create = command.value.get_if<C::CreateLayer>();
+    if (create) made = *create;
+    if (create || command.value.get_if<C::DestroyTilemap>()) {
         filled = number;
         map.reset();
         cells.reset();
-        settings.remade();
-    } else if (const auto* set = command.value.get_if<C::SetLayer>()) {
-        settings.apply(*set);
-    } else if (const auto* plane = command.value.get_if<C::SetLayerPlane>()) {
-        settings.apply(*plane);
     } else if (const auto* tiles = command.value.get_if<C::CreateTilemap>()) {
         map = {message, tiles->wrap_x, tiles->wrap_y};
         filled = number;
-    } else if (command.value.get_if<C::DestroyTilemap>()) {
-        filled = number;
-        map.reset();
-        cells.reset();
     } else if (const auto* worn = command.value.get_if<C::SetLayerShader>()) {
         shader = worn->shader ? std::optional(*worn) : std::nullopt;
     } else if (const auto* numbers = command.value.get_if<C::UpdateLayerShaderParams>(); numbers && shader) {
@@ -84,9 +67,10 @@ std::vector<RoomScenes::Layer*> RoomScenes::to_change(const std::string& room, s
 
 void RoomScenes::record(const std::string& room, const GfxCommand& command, const SharedMessage& message) {
     if (command.value.get_if<C::ResetLayers>()) return rooms.clear(), shaders.clear();
-    const auto layer = layer_of(command);
+    const Touch touch = touch_of(command);
+    const auto layer = touch.layer;
     if (!layer) return;
-    if (command.value.get_if<C::FreeLayer>() || command.value.get_if<C::DestroyLayer>()) {
+    if (touch.frees) {
         std::erase_if(shaders,
                       [&](const Worn& one) { return one.shader.id == *layer && Audience::in_room(room, one.room); });
         for (auto& [name, scene] : rooms)
@@ -205,8 +189,8 @@ ProgramSlot RoomScenes::wearer(std::string_view room, std::uint8_t layer) const 
 }
 
 RoomScenes::Messages RoomScenes::still_worn(const C& command, std::string_view room) const {
-    if (!command.value.is_any<C::FreeLayer, C::DestroyLayer>()) return {};
-    const Worn* found = worn(room, *layer_of(command));
+    const Touch touch = touch_of(command);
+    const Worn* found = touch.frees ? worn(room, *touch.layer) : nullptr;
     return found && found->shader.shader ? Messages{encode_graphics_frame({found->shader})} : Messages();
 }
 

@@ -1,48 +1,31 @@
 #include "vorexcore/net/view.h"
 
+#include "vorexgfx-protocol/touches.h"
+
 namespace vorex {
 
 using C = GfxCommand;
 
 // ---- commands with places ----
 
-/// The layers of the sprites that a command places without naming one.
-static void note_layers(const GfxCommand& command, const SpriteWorld& world, std::map<SpriteId, std::uint8_t>& layers) {
-    const auto note = [&](SpriteId id) { layers[id] = world.layer_of(id); };
-    if (const auto* move = command.value.get_if<C::MoveSprite>()) {
-        note(move->id);
-    } else if (const auto* set = command.value.get_if<C::SetSprite>()) {
-        if (!set->layer) note(set->id);
-    } else if (const auto* batch = command.value.get_if<C::Batch>()) {
-        for (const auto& inner : batch->commands) note_layers(inner, world, layers);
-    }
-}
-
-static void take_off(const ScrollOffsets& offsets, std::uint8_t layer, auto& placed) {
-    const auto found = offsets.find(layer);
-    if (found == offsets.end()) return;
-    placed.x -= found->second.x;
-    placed.y -= found->second.y;
-}
-
-static void shift(GfxCommand& command, const ScrollOffsets& offsets, const std::map<SpriteId, std::uint8_t>& layers) {
-    const auto layer_of = [&](SpriteId sprite) {
-        const auto found = layers.find(sprite);
-        return found == layers.end() ? std::uint8_t(0) : found->second;
-    };
-    if (auto* move = command.value.get_if<C::MoveSprite>()) {
-        take_off(offsets, layer_of(move->id), *move);
-    } else if (auto* set = command.value.get_if<C::SetSprite>()) {
-        take_off(offsets, set->layer ? *set->layer : layer_of(set->id), *set);
-    } else if (auto* update = command.value.get_if<C::SpriteStateUpdate>()) {
-        for (auto& one : update->updates) take_off(offsets, one.layer.value_or(0), one);
-    } else if (auto* batch = command.value.get_if<C::Batch>()) {
-        for (auto& inner : batch->commands) shift(inner, offsets, layers);
+/// Visits each place of a sprite in a command, with the layer where it says one.
+static void each_place(auto& command, const auto& visit) {
+    if (auto* move = command.value.template get_if<C::MoveSprite>()) {
+        visit(*move, std::nullopt);
+    } else if (auto* set = command.value.template get_if<C::SetSprite>()) {
+        visit(*set, set->layer);
+    } else if (auto* update = command.value.template get_if<C::SpriteStateUpdate>()) {
+        for (auto& one : update->updates) visit(one, one.layer.value_or(0));
+    } else if (auto* batch = command.value.template get_if<C::Batch>()) {
+        for (auto& inner : batch->commands) each_place(inner, visit);
     }
 }
 
 PlacedCommand::PlacedCommand(const GfxCommand& command, const SpriteWorld* world) : command(command) {
-    if (world) note_layers(command, *world, layers);
+    if (!world) return;
+    each_place(command, [&](const auto& sprite, std::optional<std::uint8_t> layer) {
+        if (!layer) layers[sprite.id] = world->layer_of(sprite.id);
+    });
 }
 
 const SharedMessage& PlacedCommand::plain() {
@@ -52,7 +35,11 @@ const SharedMessage& PlacedCommand::plain() {
 
 SharedMessage PlacedCommand::seen_from(const ScrollOffsets& offsets) const {
     GfxCommand own = command;
-    shift(own, offsets, layers);
+    each_place(own, [&](auto& sprite, std::optional<std::uint8_t> layer) {
+        if (const auto known = layers.find(sprite.id); !layer && known != layers.end()) layer = known->second;
+        const auto by = offsets.find(layer.value_or(0));
+        if (by != offsets.end()) sprite.x -= by->second.x, sprite.y -= by->second.y;
+    });
     return encode_graphics_frame(own);
 }
 
@@ -121,10 +108,8 @@ std::vector<View::Scrolled> View::put_now(const GfxCommand& command, const Share
     std::vector<Scrolled> scrolled;
     outbox->put_or_warn(message);
     scrolls.clear();
-    if (const auto* freed = command.value.get_if<C::FreeLayer>())
-        scroll(freed->id, {}, scrolled);
-    else if (const auto* destroyed = command.value.get_if<C::DestroyLayer>())
-        scroll(destroyed->id, {}, scrolled);
+    if (const Touch touch = touch_of(command); touch.frees)
+        scroll(*touch.layer, {}, scrolled);
     else if (command.value.get_if<C::ResetLayers>())
         scroll_all({}, scrolled);
     return scrolled;
