@@ -108,7 +108,7 @@ TEST(Sprites, ModifiersReachTheWorld) {
                        " MAXVELOCITY (3, 4) VELOCITY (2, 0)"),
               "");
     SpriteState now = state(game, 1);
-    EXPECT_EQ((Point{now.scale_x, now.scale_y}), (Point{2, 4}));
+    EXPECT_EQ(now.scale, (Point{2, 4}));
     EXPECT_EQ(now.tag, "me");
     EXPECT_THAT(now.solid_tags, ElementsAre("wall", "7"));
     EXPECT_EQ(now.one_way, OneWayFace::LEFT);
@@ -129,7 +129,7 @@ TEST(Sprites, ModifiersReachTheWorld) {
     step(game);
     now = state(game, 1);
     EXPECT_EQ(now.solidity, Solidity::GHOST);
-    EXPECT_EQ((std::array{now.x, now.rotation, now.elevation, now.scale_x}), (std::array{2., 0., 0., 2.}));
+    EXPECT_EQ((std::array{now.x, now.rotation, now.elevation, now.scale.x}), (std::array{2., 0., 0., 2.}));
     EXPECT_EQ(display(*now.meta->value) + display(*now.meta->by_key.at("hp")), "53");
 }
 

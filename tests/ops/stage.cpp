@@ -73,8 +73,8 @@ std::string shown(const SpriteState& sprite) {
                     sprite.room, sprite.synced, int(sprite.solidity), int(sprite.one_way), int(sprite.collider_shape),
                     fmt::join(sprite.solid_tags, ","), sprite.tag, sprite.parent.value_or(0), sprite.rigid,
                     sprite.ticks_left.value_or(0), sprite.visible);
-    text += fmt::format(" pose {} {} {} {} {} {} {} {} {} {}", sprite.scale_x, sprite.scale_y, sprite.rotation,
-                        shown(sprite.rotate_origin), sprite.origin_x, sprite.origin_y, sprite.flip_x, sprite.flip_y,
+    text += fmt::format(" pose {} {} {} {} {} {} {} {} {} {}", sprite.scale.x, sprite.scale.y, sprite.rotation,
+                        shown(sprite.rotate_origin), sprite.origin.x, sprite.origin.y, sprite.flip_x, sprite.flip_y,
                         sprite.alpha, sprite.layer);
     if (sprite.bbox) text += fmt::format(" box {}", fmt::join(*sprite.bbox, ","));
     if (sprite.limit) text += " limit " + record::to_json(sprite.limit->limit);

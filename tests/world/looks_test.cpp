@@ -56,10 +56,10 @@ TEST_F(Looks, StandInsGiveWayToTheSpritesOwnValues) {
     world.enable_sprite(0, 1, {.image = "HERO", .frame = 2});
     behave(1, {Cmd::BImage{text("BIG"), n(5)}, Cmd::BOrigin{n(0.5), n(0.5)}}, "dress");
     steps(1);
-    EXPECT_EQ(std::tuple(state(1).image, state(1).frame, state(1).origin_x), std::tuple("BIG", 5u, 0.5));
+    EXPECT_EQ(std::tuple(state(1).image, state(1).frame, state(1).origin.x), std::tuple("BIG", 5u, 0.5));
     EXPECT_EQ(world.placed_box(1)->left, -32);
     world.remove_behavior(0, 1, "Dress");
-    EXPECT_EQ(std::tuple(state(1).image, state(1).frame, state(1).origin_x), std::tuple("HERO", 2u, 0.));
+    EXPECT_EQ(std::tuple(state(1).image, state(1).frame, state(1).origin.x), std::tuple("HERO", 2u, 0.));
     EXPECT_EQ(world.placed_box(1)->width, 32);
 }
 

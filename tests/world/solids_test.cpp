@@ -332,7 +332,7 @@ TEST_F(Solids, WhatGrowsIntoAFloorOfManyPiecesRisesAndKeepsItsPlace) {
     sprite(1, 5, 0);
     solid(1);
     steps(1);
-    set(1, [](SpriteState& state) { state.scale_x = state.scale_y = 1.5; });
+    set(1, [](SpriteState& state) { state.scale.x = state.scale.y = 1.5; });
     EXPECT_EQ(places(1, 2), (Places{{5, -16}, {5, -16}}));
     world.move_sprite(0, 1, 20, -13);  // into the corner
     EXPECT_EQ(places(1, 1), (Places{{16, -16}}));
@@ -424,9 +424,9 @@ TEST_F(Solids, PairsAndBoxesAtThisMoment) {
     world.set_image("HERO", {.width = 16, .height = 24});
     world.enable_sprite(0, 3, {.image = "HERO", .x = 100, .y = 50});
     set(3, [](SpriteState& state) {
-        state.scale_x = 2;
-        state.origin_x = 0.5;
-        state.origin_y = 1;
+        state.scale.x = 2;
+        state.origin.x = 0.5;
+        state.origin.y = 1;
         state.bbox = {0.25, 0, 0.75, 0.5};  // (92, 26) to (108, 38)
     });
     sprite(1, 60, 26, "a");  // its right edge lies on the left one

@@ -391,8 +391,8 @@ TEST_F(World, EveryFieldOfARigIsSavedAndRead) {
     world.set_parent(0, 2, 1, true), world.set_parent(0, 3, 2, false);
     set(2, [](SpriteState& state) {
         state.image = "ARM", state.frame = 1, state.bbox = {0, 0, 0.5, 0.5};
-        state.scale_x = 2, state.flip_x = state.visible = true, state.solidity = Solidity::SOLID;
-        state.alpha = 0.5, state.rotation = 30, state.origin_x = 0.5, state.rotate_origin.x = 0.25;
+        state.scale.x = 2, state.flip_x = state.visible = true, state.solidity = Solidity::SOLID;
+        state.alpha = 0.5, state.rotation = 30, state.origin.x = 0.5, state.rotate_origin.x = 0.25;
         state.elevation = 7, state.layer = 3;
     });
     world.set_ik(0, 2, {}, SpriteIk{}.settings), world.set_pin(0, 2, {}, SpritePin{}.settings);

@@ -329,8 +329,8 @@ std::optional<SpriteWorld::Touch> SpriteWorld::touching(SpriteId id, std::string
     const auto against = [&](const std::string& tag_there, double at_side) {
         const Transform at = transform(*sprite);
         const Point origin = sprite->origin();
-        Point snap{at.x - origin.x * sprite->frame_size.x * sprite->state.scale_x,
-                   at.y - origin.y * sprite->frame_size.y * sprite->state.scale_y};
+        Point snap{at.x - origin.x * sprite->frame_size.x * sprite->state.scale.x,
+                   at.y - origin.y * sprite->frame_size.y * sprite->state.scale.y};
         (upright ? snap.y : snap.x) += at_side - box.*side_of(own);
         return Touch{tag_there, snap};
     };

@@ -27,8 +27,8 @@ struct Looks {
     void operator()(record::Box<run::Alpha>& alpha) { finish(alpha->tween, state.alpha); }
     void operator()(record::Box<run::Elevate>& elevate) { finish(elevate->tween, state.elevation); }
     void operator()(record::Box<run::Scale>& scale) {
-        finish(scale->x, state.scale_x);
-        finish(scale->y, state.scale_y);
+        finish(scale->x, state.scale.x);
+        finish(scale->y, state.scale.y);
     }
     void finish(const run::Tween& tween, double& value) {
         set(value, tween.at(command->tick));

@@ -33,14 +33,14 @@ std::vector<Point2F> as_sent(const Points& points) {
 Points posed_points(const Sprite& sprite, Point at) {
     const SpriteState& state = sprite.state;
     const CollisionBox& box = state.polygon->extent;
-    const Point size{sprite.frame_size.x * state.scale_x, sprite.frame_size.y * state.scale_y};
+    const Point size{sprite.frame_size.x * state.scale.x, sprite.frame_size.y * state.scale.y};
     const Point corner{at.x - sprite.origin().x * size.x, at.y - sprite.origin().y * size.y};
     const Point pivot{state.rotate_origin.x * size.x, state.rotate_origin.y * size.y};
     const Point across = turned({1, 0}, transform(sprite).angle);
     Points points = state.polygon->points;
     for (Point& point : points) {
-        const Point inside{(state.flip_x ? box.x2 - point.x : point.x - box.x1) * state.scale_x,
-                           (state.flip_y ? box.y2 - point.y : point.y - box.y1) * state.scale_y};
+        const Point inside{(state.flip_x ? box.x2 - point.x : point.x - box.x1) * state.scale.x,
+                           (state.flip_y ? box.y2 - point.y : point.y - box.y1) * state.scale.y};
         const Point by{inside.x - pivot.x, inside.y - pivot.y};
         point = {corner.x + pivot.x + by.x * across.x - by.y * across.y,
                  corner.y + pivot.y + by.x * across.y + by.y * across.x};
@@ -82,7 +82,7 @@ void SpriteWorld::World::take_outline(Sprite& sprite, BoundPolygon polygon) {
 
 void SpriteWorld::World::drop_pose(Sprite& sprite) {
     SpriteState& state = sprite.state;
-    state.scale_x = state.scale_y = 1;
+    state.scale = {1, 1};
     state.rotation = 0;
     state.flip_x = state.flip_y = false;
     const Point own = to_own(sprite, anchor_of(*state.polygon, sprite.origin()));
@@ -150,7 +150,7 @@ bool SpriteWorld::shape_particle(ProgramSlot program, SpriteId id, Points points
     const std::scoped_lock held(lock);
     Sprite* sprite = world->find_for(program, id);
     if (!sprite) return false;
-    sprite->state.origin_x = sprite->state.origin_y = 0.5;
+    sprite->state.origin = {0.5, 0.5};
     sprite->state.rotate_origin = {0.5, 0.5};
     world->take_outline(*sprite, {.look = std::move(look), .points = std::move(points)});
     world->set_up(*sprite);

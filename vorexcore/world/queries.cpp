@@ -40,9 +40,7 @@ std::optional<SpriteState> SpriteWorld::sprite_state(SpriteId id) const {
             state.image = sprite.image();
             state.frame = sprite.frame();
             state.bbox = sprite.bbox();
-            const Point origin = sprite.origin();
-            state.origin_x = origin.x;
-            state.origin_y = origin.y;
+            state.origin = sprite.origin();
         }
         return state;
     });
@@ -55,8 +53,8 @@ std::optional<Transform> SpriteWorld::world_transform(SpriteId id) const {
 SpriteWorld::Outline SpriteWorld::World::outline(const Sprite& sprite) const {
     const Transform at = transform(sprite);
     const Point origin = sprite.origin();
-    const double width = sprite.frame_size.x * sprite.state.scale_x,
-                 height = sprite.frame_size.y * sprite.state.scale_y;
+    const double width = sprite.frame_size.x * sprite.state.scale.x,
+                 height = sprite.frame_size.y * sprite.state.scale.y;
     return {{at.x - origin.x * width, at.y - origin.y * height, width, height, sprite.state.visible},
             sprite.image(),
             sprite.frame(),

@@ -91,7 +91,7 @@ std::optional<BehaviorRefusal> SpriteWorld::add_mutation_behavior(ProgramSlot pr
         Sprite& runner = shape.runners[i];
         runner.state.x = shape.points[i].x;
         runner.state.y = shape.points[i].y;
-        runner.state.origin_x = runner.state.origin_y = 0.5;
+        runner.state.origin = {0.5, 0.5};
         runner.commands = start_commands(*world, *behavior, params);
     }
     world->moving_shapes.push_back(&shape);

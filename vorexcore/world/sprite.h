@@ -74,9 +74,9 @@ struct SpriteState {
     std::optional<Point> max_velocity, max_acceleration;
     OneWayFace one_way = OneWayFace::NONE;
     CollideShape collider_shape = CollideShape::None;  // of polygons only
-    double scale_x = 1, scale_y = 1;
-    double origin_x = 0, origin_y = 0;  // the anchor, as fractions of the scaled frame
-    Point rotate_origin;                // the pivot, likewise
+    Point scale{1, 1};
+    Point origin;         // the anchor, as fractions of the scaled frame
+    Point rotate_origin;  // the pivot, likewise
     double alpha = 1;
     std::string image, tag;
     std::optional<std::uint32_t> frame;

@@ -437,11 +437,10 @@ bool SpriteWorld::set_origin(ProgramSlot program, SpriteId id, Point origin) {
     if (state.polygon) {
         const Transform at = transform(*change.sprite);
         const Point size = change.sprite->frame_size;
-        world->move(*change.sprite, {at.x + (origin.x - state.origin_x) * size.x * state.scale_x,
-                                     at.y + (origin.y - state.origin_y) * size.y * state.scale_y});
+        world->move(*change.sprite, {at.x + (origin.x - state.origin.x) * size.x * state.scale.x,
+                                     at.y + (origin.y - state.origin.y) * size.y * state.scale.y});
     }
-    state.origin_x = origin.x;
-    state.origin_y = origin.y;
+    state.origin = origin;
     return true;
 }
 
@@ -459,8 +458,8 @@ bool SpriteWorld::set_velocity(ProgramSlot program, SpriteId id, double vx, doub
 bool SpriteWorld::scale_sprite_to(ProgramSlot program, SpriteId id, double width, double height) {
     const auto natural = natural_size(id);
     return natural && change_sprite(program, id, [&](SpriteState& sprite) {
-               sprite.scale_x = within_floats(width / natural->x);
-               sprite.scale_y = within_floats(height / natural->y);
+               sprite.scale.x = within_floats(width / natural->x);
+               sprite.scale.y = within_floats(height / natural->y);
            });
 }
 

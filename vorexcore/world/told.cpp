@@ -62,7 +62,7 @@ GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
     const Point origin = sprite.origin();
     GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
     update.alpha = float(state.alpha);
-    update.scale = Point2F{float(state.scale_x), float(state.scale_y)};
+    update.scale = Point2F{float(state.scale.x), float(state.scale.y)};
     update.rotation = told_angle(at.angle);
     update.rotate_origin = Point2F{float(state.rotate_origin.x), float(state.rotate_origin.y)};
     update.flip_x = state.flip_x;

@@ -72,8 +72,8 @@ Point to_own(const Sprite& sprite, Point in_world) {
 
 CollisionBox box_at(const Sprite& sprite, Point at) {
     if (sprite.is_polygon && !sprite.bbox()) return polygon_extent(sprite, at);
-    const double width = sprite.frame_size.x * sprite.state.scale_x,
-                 height = sprite.frame_size.y * sprite.state.scale_y;
+    const double width = sprite.frame_size.x * sprite.state.scale.x,
+                 height = sprite.frame_size.y * sprite.state.scale.y;
     const Point origin = sprite.origin();
     const double left = at.x - origin.x * width, top = at.y - origin.y * height;
     CollisionBox box{left, top, left + width, top + height};

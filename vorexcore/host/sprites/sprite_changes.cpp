@@ -40,7 +40,8 @@ struct Change {
         if (!wanted.reset) return true;
         if (wanted.target == Target::polygon) return reset_motion(call, sprite);
         world.change_sprite(program, sprite, [](SpriteState& state) {
-            state.alpha = state.scale_x = state.scale_y = 1;
+            state.alpha = 1;
+            state.scale = {1, 1};
             state.rotation = state.elevation = 0;
             state.flip_x = state.flip_y = false;
         });
@@ -76,7 +77,7 @@ struct Change {
             take(state.elevation, wanted.elevation);
             take(state.flip_x, wanted.flip_x);
             take(state.flip_y, wanted.flip_y);
-            if (wanted.scale) state.scale_x = wanted.scale->x, state.scale_y = wanted.scale->y;
+            take(state.scale, wanted.scale);
 
             if (wanted.collider && wanted.solidity == Solidity::SOLID) state.bbox.reset();  // a new collider
             take(state.solidity, wanted.solidity);
