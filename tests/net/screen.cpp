@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include <cmath>
+#include <set>
 
 #include "party.h"
 #include "vorexcore/value/letters.h"
+#include "vorexcore/world/sprite_world.h"
 #include "vorexrecord/json.h"
 
 namespace vorex {
@@ -38,17 +40,38 @@ void Screen::show(const GfxCommand& command) {
 
 // ---- sprites ----
 
+/// Whatever members messages have, so that a new one counts by itself.
+static void take_members(std::map<std::string_view, std::string>& look, const record::Record& table, const void* from) {
+    static const std::set<std::string_view> others{"id", "x", "y", "scale", "scale_to", "solid", "interpolate"};
+    for (const record::Field& field : table.fields) {
+        std::string said;
+        record::write_json(said, *field.type, field.in(from));
+        if (said != "null" && !others.contains(field.key)) look[field.key == "rotation" ? "rotate" : field.key] = said;
+    }
+}
+
+/// Of a sprite of which nobody has said anything.
+std::map<std::string_view, std::string> Screen::usual_look() {
+    static const auto usual = [] {
+        SpriteWorld world;
+        world.enable_sprite(0, 1, {});
+        C::SetSprite sprite = world.set_sprite_record(1).value();
+        sprite.frame = 0, sprite.z_order = 0, sprite.bbox = {0, 0, 1, 1};
+        std::map<std::string_view, std::string> look{{"shader", ""}};
+        take_members(look, C::SetSprite::table, &sprite);
+        return look;
+    }();
+    return usual;
+}
+
 template <class Message>
 void Screen::take_look(Sprite& sprite, const Message& from) {
-    const auto take = [](auto& member, const auto& given) {
-        if (given) member = *given;
-    };
-    if (from.scale) sprite.size.reset();
-    if (from.scale_to) sprite.size = from.scale_to;
     sprite.x = from.x, sprite.y = from.y;
-    take(sprite.frame, from.frame), take(sprite.alpha, from.alpha), take(sprite.scale, from.scale);
-    take(sprite.rotate_origin, from.rotate_origin), take(sprite.layer, from.layer);
-    take(sprite.elevation, from.elevation), take(sprite.origin, from.origin);
+    sprite.layer = from.layer.value_or(sprite.layer);
+    if (const std::optional texture = from.texture) sprite.texture = *texture;
+    if (from.scale) sprite.scale = *from.scale, sprite.size.reset();
+    if (from.scale_to) sprite.size = from.scale_to;
+    take_members(sprite.look, Message::table, &from);
 }
 
 bool Screen::show_sprite(const GfxCommand& command) {
@@ -62,33 +85,20 @@ bool Screen::show_sprite(const GfxCommand& command) {
     } else if (const auto* disabled = value.get_if<C::DisableSprite>()) {
         all_sprites.erase(disabled->id);
     } else if (const auto* set = value.get_if<C::SetSprite>()) {
-        Sprite& sprite = all_sprites[set->id];
-        take_look(sprite, *set);
-        sprite.texture = set->texture;
-        sprite.flip_x = set->flip_x, sprite.flip_y = set->flip_y, sprite.visible = set->visible;
-        sprite.rotation = set->rotate.value_or(sprite.rotation);
-        sprite.z_order = set->z_order.value_or(sprite.z_order);
-        sprite.bbox = set->bbox.value_or(sprite.bbox);
+        take_look(all_sprites[set->id], *set);
     } else if (const auto* update = value.get_if<C::SpriteStateUpdate>()) {
         for (const GfxSpriteUpdate& one : update->updates)
-            if (Sprite* sprite = known(one.id)) {
-                take_look(*sprite, one);
-                sprite->texture = one.texture.value_or(sprite->texture);
-                sprite->rotation = one.rotation.value_or(sprite->rotation);
-                sprite->flip_x = one.flip_x.value_or(sprite->flip_x);
-                sprite->flip_y = one.flip_y.value_or(sprite->flip_y);
-                sprite->visible = one.visible.value_or(sprite->visible);
-            }
+            if (Sprite* sprite = known(one.id)) take_look(*sprite, one);
     } else if (const auto* move = value.get_if<C::MoveSprite>()) {
         if (Sprite* sprite = known(move->id)) sprite->x = move->x, sprite->y = move->y;
     } else if (const auto* shown = value.get_if<C::ShowSprite>()) {
-        if (Sprite* sprite = known(shown->id)) sprite->visible = true;
+        if (Sprite* sprite = known(shown->id)) sprite->look["visible"] = "true";
     } else if (const auto* hidden = value.get_if<C::HideSprite>()) {
-        if (Sprite* sprite = known(hidden->id)) sprite->visible = false;
+        if (Sprite* sprite = known(hidden->id)) sprite->look["visible"] = "false";
     } else if (const auto* faded = value.get_if<C::SetSpriteAlpha>()) {
-        if (Sprite* sprite = known(faded->id)) sprite->alpha = faded->alpha;
+        if (Sprite* sprite = known(faded->id)) sprite->look["alpha"] = record::to_json(faded->alpha);
     } else if (const auto* worn = value.get_if<C::SetSpriteShader>()) {
-        all_sprites[worn->id].shader = worn->shader.value_or("");
+        all_sprites[worn->id].look["shader"] = worn->shader.value_or("");
     } else {
         return false;
     }
@@ -167,12 +177,10 @@ std::string Screen::sprites() const {
         const auto layer = all_layers.find(s.layer);
         const auto [x, y] = layer == all_layers.end() ? Point2F{0, 0} : layer->second.scroll;
         const auto [width, height] = size_of(s);
-        all += fmt::format("{}: {} {} at ({}, {}, {}) layer {} z {} turned {} around ({}, {}) size ({}, {}) ", id,
-                           s.texture, s.frame, to_hundredths(s.x + x), to_hundredths(s.y + y), s.elevation, s.layer,
-                           s.z_order, s.rotation, s.rotate_origin.x, s.rotate_origin.y, width, height);
-        all += fmt::format("anchor ({}, {}) flips {} {} alpha {} box ({}, {})-({}, {}){} {}\n", s.origin.x, s.origin.y,
-                           s.flip_x, s.flip_y, s.alpha, s.bbox.x1, s.bbox.y1, s.bbox.x2, s.bbox.y2,
-                           s.visible ? "" : " hidden", s.shader);
+        all += fmt::format("{}: at ({}, {}) size ({}, {})", id, to_hundredths(s.x + x), to_hundredths(s.y + y), width,
+                           height);
+        for (const auto& [member, value] : s.look) all += fmt::format(" {} {}", member, value);
+        all += '\n';
     }
     return all;
 }

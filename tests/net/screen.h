@@ -32,15 +32,12 @@ public:
 
 private:
     struct Sprite {
-        std::string texture, shader;
-        float x = 0, y = 0, elevation = 0, rotation = 0, alpha = 1;
-        std::uint32_t frame = 0;
+        float x = 0, y = 0;
         std::uint8_t layer = 0;
-        std::int32_t z_order = 0;
-        Point2F scale{1, 1}, origin{0, 0}, rotate_origin{0, 0};
+        std::string texture;
+        Point2F scale{1, 1};
         std::optional<Point2F> size;  // in pixels, whatever the picture and until the next scale
-        Rect4F bbox{0, 0, 1, 1};
-        bool flip_x = false, flip_y = false, visible = false;
+        std::map<std::string_view, std::string> look = usual_look();  // all else that messages say, as JSON
     };
     struct Layer {
         std::optional<GfxCommand::CreateLayer> made;
@@ -56,8 +53,9 @@ private:
         bool has_pixels;
     };
 
+    static std::map<std::string_view, std::string> usual_look();
     template <class Message>
-    void take_look(Sprite& sprite, const Message& from);
+    static void take_look(Sprite& sprite, const Message& from);
     void show(const GfxCommand& command);
     bool show_sprite(const GfxCommand& command);
     void show_layer(const GfxCommand& command);

@@ -120,7 +120,7 @@ TEST(Screens, haveParticlesWhereTheyAreAndNoneThatAreGone) {
         party.run(1, 0);
         ann.read();
         const std::string coin = ann.sprites();
-        EXPECT_THAT(coin, testing::HasSubstr("coin 0 at (600, 9, 0)"));
+        EXPECT_THAT(coin, testing::HasSubstr("at (600, 9)"));
         party.run(1, 1);
         eventually([&] { return ann.read(), ann.sprites() == coin; });
         EXPECT_EQ(ann.sprites(), coin);

@@ -1,9 +1,17 @@
 // Sprites with all that hangs on them, and definitions, as files hold them.
 #include "vorexcore/value/letters.h"
-#include "vorexcore/world/world.h"
+#include "vorexcore/world/seen.h"
 
 namespace vorex {
 namespace {
+
+/// Visits what players see of a sprite and files keep.
+template <class Visit>
+void each_saved(Visit visit) {
+    each_seen([&](const auto& row, std::size_t) {
+        if constexpr (!std::is_null_pointer_v<decltype(row.saved)>) visit(row.own, row.saved);
+    });
+}
 
 constexpr int deepest_rig = 50;  // what lies deeper would be refused when the file is read
 
@@ -14,21 +22,10 @@ struct RigWriter {
 
     RigNode node(const Sprite& sprite, int depth) {
         const SpriteState& state = sprite.state;
-        RigNode node{
-            .image = state.image, .offset = {state.x - sprite.swing.x, state.y - sprite.swing.y}, .rigid = state.rigid};
-        node.frame = state.frame;
-        node.bbox = state.bbox;
-        node.scale = {state.scale.x, state.scale.y};
-        node.flip = {state.flip_x, state.flip_y};
-        node.visible = state.visible;
-        node.solid = state.solidity == Solidity::SOLID;
+        RigNode node{.offset = {state.x - sprite.swing.x, state.y - sprite.swing.y}, .rigid = state.rigid};
+        each_saved([&](auto own, auto saved) { put(state.*own, std::invoke(saved, node)); });
+        node.elevation -= sprite.swing.z;
         node.tag = state.tag;
-        node.alpha = state.alpha;
-        node.rotation = state.rotation;
-        node.origin = {state.origin.x, state.origin.y};
-        node.rotate_origin = {state.rotate_origin.x, state.rotate_origin.y};
-        node.elevation = state.elevation - sprite.swing.z;
-        node.layer = state.layer;
         if (state.ik) node.ik = state.ik->settings;
         if (state.pin) node.pin = state.pin->settings;
         if (state.limit) node.limit = state.limit->limit;
@@ -116,20 +113,8 @@ struct RigReader {
     void put_on(Sprite& sprite, const RigNode& node) {
         sprites.push_back(sprite.id);
         SpriteState& state = sprite.state;
-        state.image = node.image;
-        state.frame = node.frame;
-        state.bbox = node.bbox;
-        state.scale.x = node.scale[0], state.scale.y = node.scale[1];
-        state.flip_x = node.flip[0], state.flip_y = node.flip[1];
-        state.visible = node.visible;
-        state.solidity = node.solid ? Solidity::SOLID : Solidity::PLAIN;
+        each_saved([&](auto own, auto saved) { put(std::invoke(saved, node), state.*own); });
         state.tag = node.tag;
-        state.alpha = node.alpha;
-        state.rotation = node.rotation;
-        state.origin.x = node.origin[0], state.origin.y = node.origin[1];
-        state.rotate_origin = {node.rotate_origin[0], node.rotate_origin[1]};
-        state.elevation = node.elevation;
-        state.layer = node.layer;
         const Transform at = transform(sprite);
         state.ik.reset(), state.pin.reset(), state.limit.reset();
         if (node.ik) state.ik = SpriteIk{{at.x, at.y}, *node.ik};

@@ -1,7 +1,7 @@
 // How players see sprites, and what they must hear when a statement has changed one.
 #include "vorexcore/world/told.h"
 
-#include "vorexcore/world/world.h"
+#include "vorexcore/world/seen.h"
 
 namespace vorex {
 
@@ -16,85 +16,73 @@ static bool operator==(const Rect4F& a, const Rect4F& b) {
     return a.x1 == b.x1 && a.y1 == b.y1 && a.x2 == b.x2 && a.y2 == b.y2;
 }
 
+/// Whether that is new to the screens, which now show it.
+static bool note(ToldLook& look, const auto& row, std::size_t number, const auto& said) {
+    auto& shown = look.shown.*row.set;
+    if (look.known[number] && shown == said) return false;
+    shown = said;
+    look.known.set(number);
+    return true;
+}
+
 bool ToldLook::take(GfxSpriteUpdate& update) {
+    const auto layer = update.layer;
     bool any = false;
-    const auto take = [&](auto& known, auto& said) {
-        if (!said) return;
-        if (known == said) return said.reset();
-        known = said;
-        any = true;
-    };
-    take(shown.texture, update.texture), take(shown.frame, update.frame);
-    take(shown.alpha, update.alpha), take(shown.scale, update.scale), take(shown.origin, update.origin);
-    take(shown.rotation, update.rotation), take(shown.rotate_origin, update.rotate_origin);
-    take(shown.flip_x, update.flip_x), take(shown.flip_y, update.flip_y), take(shown.visible, update.visible);
-    take(shown.elevation, update.elevation);
+    each_seen([&](const auto& row, std::size_t number) {
+        if (!row.update || !(update.*row.update)) return;
+        if (note(*this, row, number, *(update.*row.update)))
+            any = true;
+        else
+            (update.*row.update).reset();
+    });
+    update.layer = layer;  // the place depends on it
     if (update.scale) is_sized = false;
-    auto layer = update.layer;  // which stays, since the place depends on it
-    take(shown.layer, layer);
     return any;
 }
 
 bool ToldLook::take(const C::SetSprite& command) {
-    // What an update can't say comes first.
-    const Shown before = shown;
-    const auto keep = [](auto& known, const auto& said) {
-        if (said) known = said;
-    };
-    keep(shown.z_order, command.z_order), keep(shown.bbox, command.bbox);
-    shown.solid = command.solid;
-    GfxSpriteUpdate rest{.alpha = command.alpha, .rotation = command.rotate, .rotate_origin = command.rotate_origin};
-    if (!command.scale_to) rest.scale = command.scale;
-    rest.flip_x = command.flip_x, rest.flip_y = command.flip_y, rest.visible = command.visible;
-    rest.frame = command.frame, rest.texture = command.texture, rest.origin = command.origin;
-    rest.layer = command.layer, rest.elevation = command.elevation;
-    const bool is_new = take(rest);
-    if (command.scale_to) shown.scale.reset(), is_sized = true;
-    return is_new || command.scale_to || shown.z_order != before.z_order || shown.bbox != before.bbox ||
-           shown.solid != before.solid;
+    bool any = command.scale_to.has_value();
+    each_seen([&](const auto& row, std::size_t number) {
+        if (const std::optional said = command.*row.set) any = note(*this, row, number, *said) || any;
+    });
+    if (command.scale || command.scale_to) is_sized = command.scale_to.has_value();
+    if (is_sized) shown.scale.reset();
+    return any;
 }
 
-void ToldLook::forget() { shown = {}; }
+void ToldLook::forget() { known.reset(); }
+
+/// How that is now. Once players have heard of a value that a sprite needn't have, the lack of it must be told, too.
+template <class Row>
+static std::optional<typename Row::Value> now(const Row& row, Sprite& sprite) {
+    std::optional<typename Row::Value> value;
+    const auto& from = row.now(sprite);
+    if constexpr (requires { from.has_value(); }) {
+        auto& heard_of = sprite.told_look.shown.*row.set;
+        if (from) put(*from, value.emplace());
+        if (!from && heard_of) value = usual<typename Row::Value>;
+        if (!heard_of) heard_of = value;
+    } else {
+        put(from, value.emplace());
+    }
+    return value;
+}
 
 GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
-    const SpriteState& state = sprite.state;
     const Transform at = transform(sprite);
-    const Point origin = sprite.origin();
     GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
-    update.alpha = float(state.alpha);
-    update.scale = Point2F{float(state.scale.x), float(state.scale.y)};
-    update.rotation = told_angle(at.angle);
-    update.rotate_origin = Point2F{float(state.rotate_origin.x), float(state.rotate_origin.y)};
-    update.flip_x = state.flip_x;
-    update.flip_y = state.flip_y;
-    update.visible = state.visible && !(sprite.cover && sprite.cover->blinked_out);
-    update.frame = sprite.told_look.frame(sprite.frame(), 0);
-    update.texture = sprite.image();
-    update.origin = Point2F{float(origin.x), float(origin.y)};
-    update.layer = state.layer;
-    update.elevation = float(state.elevation);
+    each_seen([&](const auto& row, std::size_t) {
+        if (row.update) update.*row.update = now(row, sprite);
+    });
     return update;
 }
 
 C::SetSprite SpriteWorld::World::whole(Sprite& sprite) const {
-    const GfxSpriteUpdate look = display(sprite);
-    C::SetSprite command{.id = sprite.id, .x = look.x, .y = look.y, .texture = *look.texture, .frame = look.frame};
-    command.alpha = look.alpha;
-    command.scale = look.scale;
-    command.rotate = look.rotation;
-    command.rotate_origin = look.rotate_origin;
-    command.flip_x = *look.flip_x;
-    command.flip_y = *look.flip_y;
-    command.layer = look.layer;
-    command.z_order = sprite.told_look.z_order(sprite.state.z_order, 0);
-    command.visible = *look.visible;
-    command.solid = sprite.state.solidity == Solidity::SOLID;
-    std::optional<Rect4F> box;
-    if (const auto& part = sprite.bbox())
-        box = Rect4F{float((*part)[0]), float((*part)[1]), float((*part)[2]), float((*part)[3])};
-    command.bbox = sprite.told_look.bbox(box, {0, 0, 1, 1});
-    command.elevation = look.elevation;
-    command.origin = look.origin;
+    const Transform at = transform(sprite);
+    C::SetSprite command{.id = sprite.id, .x = float(at.x), .y = float(at.y)};
+    each_seen([&](const auto& row, std::size_t) {
+        if (auto value = now(row, sprite)) command.*row.set = *std::move(value);
+    });
     return command;
 }
 
@@ -106,9 +94,9 @@ std::optional<C::SetSpriteShader> SpriteWorld::World::worn_shader(const Sprite& 
 }
 
 std::optional<C::SetSpriteAlpha> SpriteWorld::World::polygon_alpha(Sprite& sprite) const {
-    const double alpha = sprite.state.alpha;
-    const auto told = sprite.told_look.polygon_alpha(alpha == 1 ? std::nullopt : std::optional(float(alpha)), 1);
-    return told ? std::optional(C::SetSpriteAlpha{sprite.id, *told}) : std::nullopt;
+    bool& faded = sprite.told_look.faded;
+    faded = faded || sprite.state.alpha != 1;
+    return faded ? std::optional(C::SetSpriteAlpha{sprite.id, float(sprite.state.alpha)}) : std::nullopt;
 }
 
 // ---- what a statement tells ----
@@ -122,16 +110,12 @@ static void bring_up_to_date(C& command, const C::SetSprite& now) {
     } else if (auto* fade = command.value.get_if<C::SetSpriteAlpha>()) {
         fade->alpha = *now.alpha;
     } else if (auto* set = command.value.get_if<C::SetSprite>()) {
-        const auto take = [&](auto C::SetSprite::*member) {
-            if (set->*member) set->*member = now.*member;
-        };
-        set->x = now.x, set->y = now.y, set->texture = now.texture, set->visible = now.visible;
-        set->frame = now.frame;
-        set->flip_x = now.flip_x, set->flip_y = now.flip_y;
-        take(&C::SetSprite::alpha), take(&C::SetSprite::rotate);
-        take(&C::SetSprite::rotate_origin), take(&C::SetSprite::origin), take(&C::SetSprite::bbox);
-        take(&C::SetSprite::elevation), take(&C::SetSprite::layer), take(&C::SetSprite::z_order);
-        if (!set->scale_to) take(&C::SetSprite::scale);
+        const auto scale = set->scale;
+        set->x = now.x, set->y = now.y;
+        each_seen([&](const auto& row, std::size_t) {
+            if (std::optional(set->*row.set)) set->*row.set = now.*row.set;
+        });
+        if (set->scale_to) set->scale = scale;
     }
 }
 

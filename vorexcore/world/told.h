@@ -3,6 +3,7 @@
 // Whatever a message leaves out stays on their screens as it was. Where a statement puts a sprite counts as told, since
 // its own command follows at once; a step tells everything else.
 #pragma once
+#include <bitset>
 #include <cmath>
 #include <memory>
 
@@ -31,33 +32,11 @@ struct ToldLook {
 
     std::shared_ptr<const GfxCommand::SetSpriteShader> shader;
 
-    /// A value that a sprite needn't have. Once players have heard of one, the lack of it must be told, too.
-    template <class T>
-    struct Lasting {
-        bool told = false;
-        std::optional<T> operator()(const std::optional<T>& value, T usual) {
-            told = told || value;
-            return value || !told ? value : usual;
-        }
-    };
-    Lasting<float> polygon_alpha;  // of which its own command says nothing
-    Lasting<std::uint32_t> frame;
-    Lasting<std::int32_t> z_order;
-    Lasting<Rect4F> bbox;
+    bool faded = false;     // a polygon, whose own command says nothing of that
     bool is_sized = false;  // SCALETO: clients keep it at so many pixels, whatever it shows, until they hear of a scale
 
-    /// On the screens, as far as messages have said.
-    struct Shown {
-        std::optional<std::string> texture;
-        std::optional<std::uint32_t> frame;
-        std::optional<float> alpha, rotation, elevation;
-        std::optional<Point2F> scale, rotate_origin, origin;
-        std::optional<bool> flip_x, flip_y, visible, solid;
-        std::optional<std::uint8_t> layer;
-        std::optional<std::int32_t> z_order;
-        std::optional<Rect4F> bbox;
-    };
-    Shown shown;
+    GfxCommand::SetSprite shown;  // what messages have said last,
+    std::bitset<32> known;        // and what of that is on all screens, by the rows of seen.h
 };
 
 }  // namespace vorex

@@ -179,6 +179,7 @@ struct alignas(64) Sprite {
     bool collides() const { return !is_polygon || state.collider_shape != CollideShape::None; }
     const std::string& image() const { return cover && cover->image ? *cover->image : state.image; }
     std::optional<std::uint32_t> frame() const { return cover && cover->frame ? cover->frame : state.frame; }
+    bool is_visible() const { return state.visible && !(cover && cover->blinked_out); }
     const auto& shader() const { return cover && cover->shader ? cover->shader : state.shader; }
     Point origin() const { return cover && cover->origin ? *cover->origin : state.origin; }
     const std::optional<std::array<double, 4>>& bbox() const { return cover && cover->bbox ? cover->bbox : state.bbox; }

@@ -1,0 +1,91 @@
+// What players see of a sprite: a row for each thing. By these it is told, compared with what they know, brought up to
+// date, and saved in rigs.
+#pragma once
+#include <functional>
+#include <tuple>
+
+#include "vorexcore/world/world.h"
+
+namespace vorex {
+
+// The same value in the world, in messages and in files.
+template <class From, class To>
+void put(const From& from, To& to) {
+    to = To(from);
+}
+inline void put(const Point& from, Point2F& to) { to = {float(from.x), float(from.y)}; }
+inline void put(const Point& from, std::array<double, 2>& to) { to = {from.x, from.y}; }
+inline void put(const std::array<double, 2>& from, Point& to) { to = {from[0], from[1]}; }
+inline void put(const std::array<double, 4>& from, Rect4F& to) {
+    to = {float(from[0]), float(from[1]), float(from[2]), float(from[3])};
+}
+inline void put(Solidity from, bool& to) { to = from == Solidity::SOLID; }
+inline void put(bool from, Solidity& to) { to = from ? Solidity::SOLID : Solidity::PLAIN; }
+
+/// What players take for granted where a sprite has no value of its own.
+template <class T>
+constexpr T usual = {};
+template <>
+inline constexpr Rect4F usual<Rect4F> = {0, 0, 1, 1};
+
+template <class Said, class Own, class Saved, class Now = std::nullptr_t>
+struct Seen {
+    using Value = std::remove_cvref_t<decltype(*std::optional(std::declval<Said>()))>;
+
+    std::optional<Value> GfxSpriteUpdate::*update;  // none: only SetSprite says it
+    Said GfxCommand::SetSprite::*set;
+    Own SpriteState::*own;
+    Saved saved;     // where a RigNode has it, if it does
+    Now shown = {};  // by the sprite, where behaviours or what it hangs on can change that
+
+    constexpr Seen(std::optional<Value> GfxSpriteUpdate::*update, Said GfxCommand::SetSprite::*set,
+                   Own SpriteState::*own, Saved saved, Now shown = {})
+        : update(update), set(set), own(own), saved(saved), shown(shown) {}
+
+    decltype(auto) now(const Sprite& sprite) const {
+        if constexpr (std::is_null_pointer_v<Now>)
+            return (sprite.state.*own);
+        else
+            return std::invoke(shown, sprite);
+    }
+};
+
+inline constexpr auto seen = [] {
+    using U = GfxSpriteUpdate;
+    using S = GfxCommand::SetSprite;
+    using W = SpriteState;
+    using R = RigNode;
+    return std::tuple{
+        Seen(&U::texture, &S::texture, &W::image, &R::image, &Sprite::image),
+        Seen(&U::frame, &S::frame, &W::frame, &R::frame, &Sprite::frame),
+        Seen(&U::alpha, &S::alpha, &W::alpha, &R::alpha),
+        Seen(&U::scale, &S::scale, &W::scale, &R::scale),
+        Seen(&U::rotation, &S::rotate, &W::rotation, &R::rotation,
+             [](const Sprite& s) { return told_angle(transform(s).angle); }),
+        Seen(&U::rotate_origin, &S::rotate_origin, &W::rotate_origin, &R::rotate_origin),
+        Seen(
+            &U::flip_x, &S::flip_x, &W::flip_x, [](auto& node) -> auto& { return node.flip[0]; }),
+        Seen(
+            &U::flip_y, &S::flip_y, &W::flip_y, [](auto& node) -> auto& { return node.flip[1]; }),
+        Seen(&U::visible, &S::visible, &W::visible, &R::visible, &Sprite::is_visible),
+        Seen(&U::origin, &S::origin, &W::origin, &R::origin, &Sprite::origin),
+        Seen(&U::layer, &S::layer, &W::layer, &R::layer),
+        Seen(&U::elevation, &S::elevation, &W::elevation, &R::elevation),
+        Seen(nullptr, &S::z_order, &W::z_order, nullptr),
+        Seen(nullptr, &S::bbox, &W::bbox, &R::bbox, &Sprite::bbox),
+        Seen(nullptr, &S::solid, &W::solidity, &R::solid),
+    };
+}();
+
+/// Visits each row, with its number.
+template <class Visit>
+void each_seen(Visit visit) {
+    std::apply(
+        [&](const auto&... row) {
+            std::size_t number = 0;
+            (visit(row, number++), ...);
+        },
+        seen);
+}
+
+}  // namespace vorex
