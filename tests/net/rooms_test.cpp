@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <regex>
+#include <set>
 
 #include "party.h"
 #include "vorexcore/world/basics.h"
@@ -97,6 +98,19 @@ TEST_F(Seeing, aPlayerWhoScrollsIsToldPlacesOnTheirScreen) {
     EXPECT_EQ(heard(ann), "SetSprite 7 (40, 50)");
     state.relay(1, {C::SetScroll{0, 0, 0}});
     EXPECT_EQ(heard(ann), "SetScroll; Batch [MoveSprite 7 (50, 50)] [MoveSprite 8 (52, 50)]");
+}
+
+TEST_F(Seeing, whateverCommandPlacesASpriteIsToldAsAPlayerHasScrolled) {
+    C command;
+    for (std::size_t kind = 0; kind < C::table.cases.size(); ++kind) {
+        command.value.emplace(kind);
+        std::set<std::string_view> members;
+        for (const record::Field& field : C::table.cases[kind].type->record->fields) members.insert(field.key);
+        const bool places = members.contains("id") && members.contains("x") && members.contains("y");
+        PlacedCommand placed(command, &world);
+        EXPECT_EQ(placed.seen_from({{0, {5, 5}}})->bytes() != placed.plain()->bytes(), places)
+            << C::table.cases[kind].name;
+    }
 }
 
 TEST_F(Seeing, ofTwoThreadsWhoeverTellsLastTellsHowTheSpriteIs) {

@@ -1,3 +1,4 @@
+#include <set>
 #include <thread>
 
 #include "tests/world/game.h"
@@ -386,15 +387,38 @@ TEST_F(World, ARigComesBackOntoAnotherSprite) {
     EXPECT_THAT(heard(step, 4, ""), testing::SizeIs(3));
 }
 
+/// The member as JSON.
+std::string member(const record::Field& field, const void* of) {
+    std::string out;
+    record::write_json(out, *field.type, field.in(of));
+    return out;
+}
+
+/// Looks in everything unlike a new sprite.
+void dress(SpriteState& state) {
+    state.image = "ARM", state.frame = 1, state.bbox = {0, 0, 0.5, 0.5};
+    state.scale.x = 2, state.flip_x = state.flip_y = state.visible = true, state.solidity = Solidity::SOLID;
+    state.alpha = 0.5, state.rotation = 30, state.origin.x = 0.5, state.rotate_origin.x = 0.25;
+    state.elevation = 7, state.layer = 3, state.z_order = 4;
+}
+
+TEST_F(World, EveryMemberOfTheMessagesAboutASpriteIsTold) {
+    sprite(1), sprite(2, 5, 6);
+    set(2, dress);
+    const auto expect_told = [](const auto& usual, const auto& dressed, const std::set<std::string_view>& others) {
+        for (const record::Field& field : usual.table.fields)
+            EXPECT_TRUE(others.contains(field.key) || member(field, &usual) != member(field, &dressed))
+                << field.key << " has no row in seen.h, or `dress` leaves it out";
+    };
+    expect_told(*world.set_sprite_record(1), *world.set_sprite_record(2), {"scale_to"});
+    expect_told(*world.display_record(1), *world.display_record(2),
+                {"interpolate", "scale_to", "polygon_vertices", "polygon_uvs"});
+}
+
 TEST_F(World, EveryFieldOfARigIsSavedAndRead) {
     sprite(1), sprite(2, 5, 6, "arm"), sprite(3);
     world.set_parent(0, 2, 1, true), world.set_parent(0, 3, 2, false);
-    set(2, [](SpriteState& state) {
-        state.image = "ARM", state.frame = 1, state.bbox = {0, 0, 0.5, 0.5};
-        state.scale.x = 2, state.flip_x = state.visible = true, state.solidity = Solidity::SOLID;
-        state.alpha = 0.5, state.rotation = 30, state.origin.x = 0.5, state.rotate_origin.x = 0.25;
-        state.elevation = 7, state.layer = 3;
-    });
+    set(2, dress);
     world.set_ik(0, 2, {}, SpriteIk{}.settings), world.set_pin(0, 2, {}, SpritePin{}.settings);
     world.set_limit(0, 2, LimitConstraint{.x_range = {{0, 9}}, .y_range = {{0, 9}}, .axis_lock_x = true});
     behave(2, {velocity(0, 0)}, "wave");
@@ -403,14 +427,9 @@ TEST_F(World, EveryFieldOfARigIsSavedAndRead) {
 
     const RigFile file = std::get<RigFile>(world.save_rig(1));
     const RigNode &arm = file.root->children.at(0), nothing{};
-    for (const record::Field& field : RigNode::table.fields) {
-        const auto text = [&](const RigNode& node) {
-            std::string out;
-            record::write_json(out, *field.type, field.in(&node));
-            return out;
-        };
-        EXPECT_NE(text(arm), text(nothing)) << field.key << " isn't saved, or this test doesn't set it";
-    }
+    for (const record::Field& field : RigNode::table.fields)
+        EXPECT_NE(member(field, &arm), member(field, &nothing))
+            << field.key << " isn't saved, or this test doesn't set it";
     world.load_rig(0, {.tree = Rig::Tree{50, *file.root}});
     EXPECT_EQ(record::to_json(std::get<RigFile>(world.save_rig(50))), record::to_json(file));
 }
