@@ -20,7 +20,8 @@ class Played {
 public:
     /// The program reaches the files in the folder, and has what `prepare` gives it.
     explicit Played(std::string text, const std::filesystem::path& folder = {},
-                    const std::function<void(Program&)>& prepare = {}) {
+                    const std::function<void(Program&)>& prepare = {}, bool assigns_plainly = false) {
+        basic.assigns_plainly = assigns_plainly;
         if (!folder.empty()) basic.program.loader = make_folder_loader(folder);
         basic.program.server_side = true;
         basic.context->frame_time_ms = 0;
@@ -58,7 +59,8 @@ struct Example {
     std::string outcome;
 };
 
-/// Runs each program on its own, `before` in front of it. Lines are counted from that of the example.
+/// Runs each program on its own, `before` in front of it. Lines are counted from that of the example. No program may
+/// notice in which way its assignments are carried out.
 inline void check(std::initializer_list<Example> examples, const std::string& before = {}) {
     const auto lines_before = static_cast<std::size_t>(std::ranges::count(before, '\n'));
     for (const auto& [text, expected] : examples) {
@@ -67,6 +69,7 @@ inline void check(std::initializer_list<Example> examples, const std::string& be
         if (played.failed() && played.error().line > lines_before)
             outcome = std::to_string(played.error().line - lines_before) + outcome.substr(outcome.find(':'));
         EXPECT_EQ(outcome, expected) << text.substr(0, 1000);
+        EXPECT_EQ(Played(before + text, {}, {}, true).outcome(), played.outcome()) << text.substr(0, 1000);
     }
 }
 

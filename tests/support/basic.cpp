@@ -12,15 +12,19 @@ void equip_for_basic(Program& program, Surroundings surroundings) {
 }
 
 struct ParsedBasic : LoadedProgram {
-    explicit ParsedBasic(std::string given) : text(std::move(given)), parsed(parse_basic(classic::program, text)) {}
+    ParsedBasic(std::string given, Ways ways)
+        : text(std::move(given)), parsed(parse_basic(classic::program, text)), ways(ways) {}
 
     LanguageKind language() const override { return LanguageKind::VorexBasic; }
     Run build(Program& program) const override {
-        return [code = build_program(program, parsed.pair(), text)](ExecContext& context) { run_main(*code, context); };
+        return [code = build_program(program, parsed.pair(), text, {}, ways)](ExecContext& context) {
+            run_main(*code, context);
+        };
     }
 
     const std::string text;
     const ParsedText parsed;
+    const Ways ways;
 };
 
 }  // namespace
@@ -29,7 +33,7 @@ TestBasic::TestBasic(Side side, RoomConfig config) : TestProgram(equip_for_basic
 
 std::string TestBasic::run(std::string text) {
     if (!text.ends_with('\n')) text += '\n';
-    const auto loaded = std::make_shared<ParsedBasic>(std::move(text));
+    const auto loaded = std::make_shared<ParsedBasic>(std::move(text), assigns_plainly ? Ways::plain : Ways::fast);
     program.at_end([loaded] {});  // a trace quotes the text
     return loaded->parsed ? run(*loaded) : loaded->parsed.error().text;
 }

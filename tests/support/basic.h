@@ -14,6 +14,8 @@ public:
     using TestProgram::run;
     /// Variables and SUBs stay for the next text. Answers what was reported, or why the text doesn't parse.
     std::string run(std::string text);
+
+    bool assigns_plainly = false;  // and in none of the fast ways
 };
 
 }  // namespace vorex

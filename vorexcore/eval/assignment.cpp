@@ -243,7 +243,9 @@ void build_assignment(Pair pair, Stmt& made, Builder& b) {
     const bool sum = adds_to(place, value);
     const Expr* const shared = shared_field(place);
     const bool changes_shared = shared && reads_shared_field(value, *shared);
-    if (place.kind == ExprKind::FuncCall && has_few_indices(place))
+    if (b.ways == Ways::plain)
+        made.run = changes_shared ? change_shared_field<value_of> : assign_place;
+    else if (place.kind == ExprKind::FuncCall && has_few_indices(place))
         made.run = assignment_by<put_element>(place, value);
     else if ((is_field_of_variable(place) || is_field_of_element(place)) && changes_number(place, value))
         made.run = change_number_in_field;

@@ -15,6 +15,10 @@
 
 namespace vorex {
 
+/// How assignments are carried out: also in the ways that are made for what games do most, or all in the plain one.
+/// Tests compare the two.
+enum class Ways : std::uint8_t { fast, plain };
+
 /// Builds one text. Statements are built by the functions that stand in the tables of statement_rules.h; they read
 /// their pair with what is here and trust the grammar for its shape.
 class Builder {
@@ -80,6 +84,7 @@ public:
     std::string space;               // the NAMESPACE around what is being built
     std::vector<Stmt> front;         // statements that run before the program's first
     std::uint32_t moved_blocks = 0;  // WITH PLAYER and WITH CLIENT blocks so far
+    Ways ways = Ways::fast;
 
 private:
     struct Body {

@@ -120,10 +120,11 @@ void equip_basic(Program& program) {
 }
 
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,
-                                          std::span<const SourceLine> origins) {
+                                          std::span<const SourceLine> origins, Ways ways) {
     if (!program.call_function) equip_basic(program);
     if (program.signals & Program::TRACED) describe_statements(program);
     Builder builder(program, text, origins);
+    builder.ways = ways;
     auto code = std::make_shared<const Code>(Code{builder.main(parsed)});
     program.at_end([code] {});  // running calls and threads hold pointers into the tree
     return code;

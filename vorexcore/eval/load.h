@@ -21,7 +21,7 @@ void equip_basic(Program& program);
 
 /// Builds a program from what the grammar found in its text. The program keeps the tree until it has ended.
 std::shared_ptr<const Code> build_program(Program& program, Pair parsed, std::string_view text,
-                                          std::span<const SourceLine> origins = {});
+                                          std::span<const SourceLine> origins = {}, Ways ways = Ways::fast);
 
 /// Runs it on the thread of the context, from the first statement to the last.
 void run_main(const Code& code, ExecContext& context);
