@@ -236,12 +236,15 @@ private:
     void tell_of_sprite(SpriteId sprite, GfxCommand command, const std::function<void()>& before);
     void tell_of_particle(SpriteId sprite, GfxCommand command, const std::function<void()>& before);
     static GfxCommand together(std::vector<GfxCommand> commands);
+
+    // Whoever calls these three holds `telling`. All others that need it take it themselves.
     void hide_sprites(const Recipients& from, std::span<const SpriteId> sprites);
     /// The whole of them, for players who don't see them.
     void show_sprites(const Recipients& to, std::span<const SpriteId> sprites);
+    bool change_room(ProgramSlot slot, const std::string& room);  // false: they have gone
+
     void show_again(const Recipients& to, std::span<const SpriteId> sprites);
     void show_again_after(const GfxCommand& command, const Recipients& to);
-    bool change_room(ProgramSlot slot, const std::string& room);  // false: they have gone
 
     void relay_shader(ProgramSlot program, const GfxCommand& command);
     bool has_shaders(ProgramSlot player) const;  // on layers, where others see them, too
@@ -279,7 +282,7 @@ private:
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
     SharedFields host_fields;
 
-    // Taken in this order, and a player's view last. Only the first and a view are held while the world is asked.
+    // Taken in this order, and a player's view last. Only under the first may the world be asked.
     FairMutex telling;  // from asking how a sprite is, or who sees it, until players have been told
     FairMutex sending;  // keeps messages about the shared data in order
     mutable std::shared_mutex lock;
