@@ -32,20 +32,6 @@ constexpr std::size_t most_at_once = 4096;
 // What is sent earns enough for a proxy that confirms each packet, on the stream and on the connection.
 constexpr int largest_credit = 1000, earned_by_answer = 10, earned_by_data = 2, bytes_for_one = 512;
 
-// What a connection counts, from an answer's first byte to its last. Debug builds look after each turn whether it
-// agrees.
-//
-//   of an exchange
-//   left       what the library has yet to be given of the body; from the start 0 where only the head is sent
-//   ready      the next bytes of that, which `response` or `piece` has; none while a file is read
-//   ahead      of a file: all that is being read, then what is left of it in `ready`; 0 for a text
-//   held       the memory that its request, and later its response or piece, has been granted
-//
-//   of the connection
-//   in_pieces  the sum of all `ahead`
-//   held       the sum of all `held`, also of exchanges whose stream has gone while a handler has their request
-//   given      of the frame that the library writes just now, and empty outside its calls
-
 /// A request and its answer. A handler may keep the request for longer than its stream is there.
 struct Exchange {
     enum class Stage : std::uint8_t { head, body, line, handler, answer };
@@ -57,12 +43,13 @@ struct Exchange {
     Clock::time_point end_by;  // of the stage, where that is the client's
     bool is_open = true;
     std::size_t head_size = 0, body_limit = 0;
-    std::size_t held = 0;
+    std::size_t held = 0;  // in memory, by all of this
 
-    std::uint64_t left = 0;
-    std::string_view ready;
-    Piece piece;
-    std::size_t ahead = 0;
+    // How these agree, and with the connection's own numbers, says `verify`.
+    std::uint64_t left = 0;  // of the answer's body,
+    std::string_view ready;  // and of that what is at hand
+    Piece piece;             // of a file
+    std::size_t ahead = 0;   // of that file, on its way from the disk or at hand
 };
 using ExchangePtr = std::shared_ptr<Exchange>;
 using Stage = Exchange::Stage;
@@ -125,7 +112,7 @@ private:
     std::map<std::int32_t, ExchangePtr> exchanges;
     std::deque<ExchangePtr> line;       // of requests that wait for the pool
     std::deque<ExchangePtr> downloads;  // that wait for their next piece
-    std::string_view given;
+    std::string_view given;             // to the frame that is being written
     std::size_t held = 0, in_handlers = 0, in_pieces = 0;
     int credit = largest_credit;
 
@@ -532,16 +519,19 @@ void Http2::forget_text(Exchange& exchange) {
     hold(exchange, 0);
 }
 
+/// For debug builds: what holds whenever a turn has ended.
 void Http2::verify() const {
     if (finished) return;
     [[maybe_unused]] std::size_t all_ahead = 0, all_held = 0;
     for (const auto& [stream, one] : exchanges) {
-        assert(!one->left || one->ready.size() <= one->left);
+        assert(!one->left || one->ready.size() <= one->left);  // nothing is left of an answer to HEAD
+        // Of a file all that is ahead is at hand, or nothing yet; of a text nothing is ahead.
         assert(!one->ahead || one->ready.empty() || one->ready.size() == one->ahead);
         all_ahead += one->ahead, all_held += one->held;
     }
-    assert(given.empty() && all_ahead == in_pieces);
-    assert(in_handlers ? all_held <= held : all_held == held);
+    assert(all_ahead == in_pieces);
+    assert(in_handlers ? all_held <= held : all_held == held);  // a handler keeps its request when the stream has gone
+    assert(given.empty());                                      // `send_data` follows `give_data` at once
 }
 
 Exchange* Http2::slowest_but(const Exchange& exchange) {
