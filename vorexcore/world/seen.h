@@ -30,24 +30,22 @@ inline constexpr Rect4F usual<Rect4F> = {0, 0, 1, 1};
 
 template <class Said, class Own, class Saved, class Now = std::nullptr_t>
 struct Seen {
-    using Value = std::remove_cvref_t<decltype(*std::optional(std::declval<Said>()))>;
+    using Value = typename decltype(std::optional(std::declval<Said>()))::value_type;
 
     std::optional<Value> GfxSpriteUpdate::*update;  // none: only SetSprite says it
     Said GfxCommand::SetSprite::*set;
     Own SpriteState::*own;
-    Saved saved;     // where a RigNode has it, if it does
-    Now shown = {};  // by the sprite, where behaviours or what it hangs on can change that
+    Saved saved;  // where a RigNode has it, if it does
+    Now now;      // what the sprite shows, if that isn't always its own
 
     constexpr Seen(std::optional<Value> GfxSpriteUpdate::*update, Said GfxCommand::SetSprite::*set,
-                   Own SpriteState::*own, Saved saved, Now shown = {})
-        : update(update), set(set), own(own), saved(saved), shown(shown) {}
+                   Own SpriteState::*own, Saved saved, Now now = {})
+        : update(update), set(set), own(own), saved(saved), now(now) {}
+};
 
-    decltype(auto) now(const Sprite& sprite) const {
-        if constexpr (std::is_null_pointer_v<Now>)
-            return (sprite.state.*own);
-        else
-            return std::invoke(shown, sprite);
-    }
+template <std::size_t axis>
+constexpr auto flip = [](auto& node) -> auto& {
+    return node.flip[axis];
 };
 
 inline constexpr auto seen = [] {
@@ -63,10 +61,8 @@ inline constexpr auto seen = [] {
         Seen(&U::rotation, &S::rotate, &W::rotation, &R::rotation,
              [](const Sprite& s) { return told_angle(transform(s).angle); }),
         Seen(&U::rotate_origin, &S::rotate_origin, &W::rotate_origin, &R::rotate_origin),
-        Seen(
-            &U::flip_x, &S::flip_x, &W::flip_x, [](auto& node) -> auto& { return node.flip[0]; }),
-        Seen(
-            &U::flip_y, &S::flip_y, &W::flip_y, [](auto& node) -> auto& { return node.flip[1]; }),
+        Seen(&U::flip_x, &S::flip_x, &W::flip_x, flip<0>),
+        Seen(&U::flip_y, &S::flip_y, &W::flip_y, flip<1>),
         Seen(&U::visible, &S::visible, &W::visible, &R::visible, &Sprite::is_visible),
         Seen(&U::origin, &S::origin, &W::origin, &R::origin, &Sprite::origin),
         Seen(&U::layer, &S::layer, &W::layer, &R::layer),
@@ -78,14 +74,9 @@ inline constexpr auto seen = [] {
 }();
 
 /// Visits each row, with its number.
-template <class Visit>
-void each_seen(Visit visit) {
-    std::apply(
-        [&](const auto&... row) {
-            std::size_t number = 0;
-            (visit(row, number++), ...);
-        },
-        seen);
+void each_seen(auto visit) {
+    std::size_t number = 0;
+    std::apply([&](const auto&... row) { (visit(row, number++), ...); }, seen);
 }
 
 }  // namespace vorex

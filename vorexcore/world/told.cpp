@@ -52,15 +52,22 @@ bool ToldLook::take(const C::SetSprite& command) {
 
 void ToldLook::forget() { known.reset(); }
 
+static const auto& look(const Sprite& sprite, auto SpriteState::*own, std::nullptr_t) { return sprite.state.*own; }
+static decltype(auto) look(const Sprite& sprite, auto SpriteState::*, const auto& now) {
+    return std::invoke(now, sprite);
+}
+
 /// How that is now. Once players have heard of a value that a sprite needn't have, the lack of it must be told, too.
 template <class Row>
 static std::optional<typename Row::Value> now(const Row& row, Sprite& sprite) {
     std::optional<typename Row::Value> value;
-    const auto& from = row.now(sprite);
+    const auto& from = look(sprite, row.own, row.now);
     if constexpr (requires { from.has_value(); }) {
         auto& heard_of = sprite.told_look.shown.*row.set;
-        if (from) put(*from, value.emplace());
-        if (!from && heard_of) value = usual<typename Row::Value>;
+        if (from)
+            put(*from, value.emplace());
+        else if (heard_of)
+            value = usual<typename Row::Value>;
         if (!heard_of) heard_of = value;
     } else {
         put(from, value.emplace());
