@@ -246,8 +246,8 @@ TEST_F(Solids, NobodyTouchesWhatIsLevelWithTheirFloor) {
         boundary(wall("floor", -5000, top, 5000, top + 20));
         sprite(1, 0, top - 100, "hero"), sprite(2, -3200, top, "lava");
         solid(1);
-        set(1, [size = size](SpriteState& state) { state.scale_y = size / 32; });
-        set(2, [](SpriteState& state) { state.scale_x = 200; });
+        set(1, [size = size](SpriteState& state) { state.scale.y = size / 32; });
+        set(2, [](SpriteState& state) { state.scale.x = 200; });
         behave(1, {acceleration(0, pull), velocity(speed, 0), on_collision()});
         steps(300);
         EXPECT_THAT(records(), testing::Each(testing::HasSubstr("floor"))) << top;
