@@ -115,9 +115,9 @@ TEST(Sync, waitsForTheProgramUntilItsPlayerLeaves) {
     EXPECT_EQ(party.heard(1), "");
     party.client(2).player->left();
     party.finish(waiting);
-    std::string heard;
-    while (heard.find("player_left") == heard.npos) heard += party.heard(1) + "; ";
-    EXPECT_THAT(heard, testing::AnyOf("player_left 2; After(); ", "After(); player_left 2; "));
+    std::string heard = party.client(1).until("player_left 2");  // before the program goes on, or after
+    if (heard == "player_left 2") heard += "; " + party.client(1).until("After()");
+    EXPECT_THAT(heard, testing::AnyOf("player_left 2; After()", "After(); player_left 2"));
     party.run(0, 1);  // nor does it wait for those who have left or never came
 }
 
