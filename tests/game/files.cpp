@@ -164,7 +164,8 @@ CALL EVENT Save() AS "save"
     Player ann(server, "Ann");
     {
         Player eve(server, "Eve");
-        ASSERT_TRUE(server.logged("[Player 2] Starting interpreter"));
+        eve.signal_own("save");
+        eve.hear();
         server.limit(RLIMIT_AS, 100 << 20);
         eve.signal_own("fill");
         EXPECT_THAT(eve.await(R"("type":"error")"), HasSubstr("There is no memory left"));
