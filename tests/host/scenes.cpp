@@ -103,7 +103,8 @@ TEST(Scenes, ThatEndLeaveALaterOneOfAnotherThreadAlone) {
             BEGIN SCENE )" +
                            mode +
                            R"("early"
-                SET SPRITE 1, 0, 0, "arrow"
+                NEWIMAGE 4, 4, 1, "star"
+                SET SPRITE 1, 0, 0, "star"
                 CREATE LAYER 4, 10, 10
                 begun = 1
                 DO UNTIL begun = 2
@@ -124,13 +125,14 @@ TEST(Scenes, ThatEndLeaveALaterOneOfAnotherThreadAlone) {
                 DELAY 1
             LOOP
             inside = SPRITEENABLED(2)
+            SET SPRITE 2, 0, 0, "star"
         END SCENE
         after = SPRITEENABLED(1) + SPRITEENABLED(2))"),
                   "");
         EXPECT_EQ(game["INSIDE"] + " " + game["AFTER"], "1 0");
         EXPECT_THAT(game.sent_kinds(),
                     testing::EndsWith(
-                        "CreateLayer DestroyLayer DisableSprite DisableSprite SceneRestore DestroyLayer SceneRestore"));
+                        "DestroyLayer DisableSprite DisableSprite SceneRestore DestroyLayer FreeTexture SceneRestore"));
     }
 }
 

@@ -81,14 +81,10 @@ void stop_callbacks(Program& program, const Scene& scene) {
     for (const std::string& name : scene.events) program.events->remove(name);
 }
 
-void destroy_layers(const Program& program, const std::vector<std::uint8_t>& layers) {
-    for (const std::uint8_t layer : layers) tell(program, C::DestroyLayer{layer});
-}
-
-void free_graphics(ExecContext& context, const Scene& scene, bool is_covered) {
+void free_graphics(ExecContext& context, const Scene& scene) {
     const Program& program = context.program;
     for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
-    if (!is_covered) destroy_layers(program, scene.layers);
+    for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
     for (const std::string& image : scene.images) {
         tell(program, C::FreeTexture{image});
         forget_image(context, image);
@@ -108,7 +104,7 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
         [&context, sprites] { restore_sprites(context, *sprites); },
     };
     channel_blocking([&] {
-        program.graphics->open_scenes.begin(&context, [&] {
+        program.graphics->open_scenes.begin(context, [&] {
             tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
             if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);
         });
@@ -122,18 +118,18 @@ void end_scene(ExecContext& context) {
     Scene scene = std::move(context.drawing.scenes.back());
     context.drawing.scenes.pop_back();
     SceneStack& open = program.graphics->open_scenes;
-    const bool is_covered = channel_blocking([&] { return open.is_covered(&context); });
+    const bool is_covered = channel_blocking([&] { return open.is_covered(context); });
     stop_callbacks(program, scene);
-    free_graphics(context, scene, is_covered);
-    for (const auto& restore : scene.restore) restore();
+    if (!is_covered) free_graphics(context, scene);
+    for (const auto& restore : std::exchange(scene.restore, {})) restore();
     context.drawing.text = std::move(scene.text_at_begin);
     context.drawing.current_layer = scene.layer_at_begin;
-    const auto go_back = [&program, is_covered, layers = std::move(scene.layers)] {
-        if (is_covered) destroy_layers(program, layers);
+    const auto go_back = [&program, is_covered, scene = std::move(scene)](ExecContext& last) {
+        if (is_covered) free_graphics(last, scene);
         tell(program, C::SceneRestore{});
-        if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(layers);
+        if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
     };
-    channel_blocking([&] { open.end(&context, go_back); });
+    channel_blocking([&] { open.end(context, go_back); });
 }
 
 }  // namespace vorex
