@@ -12,6 +12,7 @@ struct Version {
     std::string_view main_file;
     std::string_view alone;    // three threads look whether another one computes; saves how often that was so
     std::string_view endless;  // saves "2" while another thread never ends
+    std::string_view meeting;  // saves "2" while sprites meet faster than their handlers are done
     friend void PrintTo(const Version& version, std::ostream* out) { *out << version.main_file; }
 };
 
@@ -36,6 +37,21 @@ vorex.call_thread(() => {
   for (;;);
 });
 vorex.call_timer(() => vorex.save_text("out.txt", "2"), 1, { unit: "milliseconds" });
+await new Promise(() => {});)js",
+     R"js(
+let met = 0;
+const hit = () => {
+  for (const began = Date.now(); Date.now() - began < 5;);
+  met++;
+};
+vorex.behavior("meet", vorex.bvelocity(0, 0), { on_collision: hit });
+vorex.newimage(8, 8, 0, "box");
+for (let i = 0; i < 100; i++) {
+  vorex.set_sprite(i, 9, 9, "box", { behavior: "meet" });
+  vorex.show_sprite(i);
+}
+while (met < 99) vorex.delay(1);
+vorex.save_text("out.txt", "2");
 await new Promise(() => {});)js"},
     {"main.luau",
      R"lua(
@@ -58,6 +74,22 @@ vorex.save_text("out.txt", tostring(met)))lua",
 vorex.call_thread(function() while true do end end)
 vorex.delay(1)
 vorex.save_text("out.txt", "2")
+vorex.delay(1e9))lua",
+     R"lua(
+local met = 0
+local function hit()
+  local began = os.clock()
+  while os.clock() - began < 0.005 do end
+  met += 1
+end
+vorex.behavior("meet", vorex.bvelocity(0, 0), { on_collision = hit })
+vorex.newimage(8, 8, 0, "box")
+for i = 1, 100 do
+  vorex.set_sprite(i, 9, 9, "box", { behavior = "meet" })
+  vorex.show_sprite(i)
+end
+while met < 99 do vorex.delay(1) end
+vorex.save_text("out.txt", "2")
 vorex.delay(1e9))lua"},
 };
 
@@ -72,6 +104,11 @@ TEST_P(Turns, aCallbackThatComputesIsLeftAlone) {
 
 TEST_P(Turns, oneThatNeverEndsLetsOthersGoOn) {
     BackgroundGame playing(GetParam().main_file, GetParam().endless);
+    EXPECT_TRUE(playing.has_saved("2"));
+}
+
+TEST_P(Turns, handlersOfManyCollisionsDo) {
+    BackgroundGame playing(GetParam().main_file, GetParam().meeting);
     EXPECT_TRUE(playing.has_saved("2"));
 }
 
