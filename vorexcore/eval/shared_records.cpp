@@ -1,6 +1,7 @@
 #include "vorexcore/eval/shared_records.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/builder.h"
@@ -132,6 +133,16 @@ PassedValue take_from_field(const Expr& e, ExecContext& c) {
 }
 
 }  // namespace
+
+Overtaken Attempts::next() {
+    if (++count <= 3) return Overtaken::gives_way;
+    // On a busy machine a thread may stand still for longer than that, which is no reason to give up.
+    timespec work{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work);
+    const auto now = std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);
+    if (count == 4) work_before = now;
+    return now - work_before < std::chrono::milliseconds(5) ? Overtaken::gives_way : Overtaken::stands;
+}
 
 GameValue look_at_shared_field(const Expr& field, ExecContext& c) {
     const Expr& owner = field.items[0];

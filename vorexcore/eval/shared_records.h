@@ -26,18 +26,14 @@ bool store_in_shared_field(const Expr& place, ExecContext& context, const std::f
 /// Stores what a statement has worked out from the field: the place is one, or a part of one. False: it gave way to
 /// what others have written there meanwhile.
 bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& context);
-/// Others may write a field again and again, so what gives way to them is worked out anew only a few times, or for a
-/// moment.
+/// Others may write a field again and again, so what gives way to them is worked out anew only a few times, or until
+/// that has taken this thread 5 ms of work.
 class Attempts {
 public:
-    Overtaken next() {
-        constexpr std::chrono::milliseconds longest(5);
-        return ++count <= 3 || Clock::now() - start < longest ? Overtaken::gives_way : Overtaken::stands;
-    }
+    Overtaken next();
 
 private:
-    using Clock = std::chrono::steady_clock;
-    const Clock::time_point start = Clock::now();
+    std::chrono::nanoseconds work_before{0};
     int count = 0;
 };
 
