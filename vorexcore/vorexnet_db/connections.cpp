@@ -38,7 +38,9 @@ public:
         }
         ++all.readers;
         hold.unlock();
-        if (!all.is_writer_away) driver = all.writer->reader();
+        if (all.is_writer_away || Clock::now() < all.next_try.load()) return;
+        driver = all.writer->reader();
+        if (!driver) all.next_try = Clock::now() + std::chrono::seconds(1);
     }
     ~Reader() {
         {

@@ -1,6 +1,7 @@
 // Who may ask the database when.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -50,6 +51,8 @@ private:
     std::vector<std::unique_ptr<StoreDriver>> idle;
     std::size_t readers = 0;  // those at work, too
     std::atomic<bool> is_writer_away = false;
+    using Clock = std::chrono::steady_clock;
+    std::atomic<Clock::time_point> next_try = Clock::time_point();  // to get another one, after a refusal
 };
 
 }  // namespace vorex
