@@ -141,7 +141,7 @@ Overtaken Attempts::next() {
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work);
     const auto now = std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);
     if (count == 4) work_before = now;
-    return now - work_before < std::chrono::milliseconds(5) ? Overtaken::gives_way : Overtaken::stands;
+    return now - work_before < std::chrono::milliseconds(50) ? Overtaken::gives_way : Overtaken::stands;
 }
 
 GameValue look_at_shared_field(const Expr& field, ExecContext& c) {

@@ -27,7 +27,7 @@ bool store_in_shared_field(const Expr& place, ExecContext& context, const std::f
 /// what others have written there meanwhile.
 bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& context);
 /// Others may write a field again and again, so what gives way to them is worked out anew only a few times, or until
-/// that has taken this thread 5 ms of work.
+/// that has taken this thread 50 ms of work.
 class Attempts {
 public:
     Overtaken next();
