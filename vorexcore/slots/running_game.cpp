@@ -20,18 +20,6 @@ RunningGame::RunningGame(GameSetup given)
     state->relay(NetState::host_slot, passthrough_shader());
 }
 
-std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot,
-                                              std::shared_ptr<Outbox> client) const {
-    auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client), program.stop);
-    equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot, bridge});
-    program.databases->share(databases_of(slot));
-    return bridge;
-}
-
-void RunningGame::run(Program& program) {
-    if (setup.program) run_program(*setup.program, program, ticker);
-}
-
 static Result<FileOwner> owner_of_files(const NetState& state, ProgramSlot slot) {
     if (slot == NetState::host_slot) return FileOwner{};
     const auto player = state.player_identity(slot);
@@ -44,16 +32,16 @@ static Result<FileOwner> owner_of_files(const NetState& state, ProgramSlot slot)
     return FileOwner{player->user_id};
 }
 
-std::shared_ptr<DatabaseHandles::Shared> RunningGame::databases_of(ProgramSlot slot) const {
-    const auto owner = owner_of_files(*state, slot);
-    auto made = std::make_shared<DatabaseHandles::Shared>();
-    if (!owner || !owner->player_id) return made;
-    const std::lock_guard hold(lock);
-    std::erase_if(databases, [](const auto& one) { return one.second.expired(); });
-    auto& known = databases[*owner->player_id];
-    if (auto open = known.lock()) return open;
-    known = made;
-    return made;
+std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot,
+                                              std::shared_ptr<Outbox> client) const {
+    auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client), program.stop);
+    equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot, bridge});
+    if (const auto owner = owner_of_files(*state, slot)) program.databases->share(databases.get(owner->player_id));
+    return bridge;
+}
+
+void RunningGame::run(Program& program) {
+    if (setup.program) run_program(*setup.program, program, ticker);
 }
 
 std::shared_ptr<FileLoader> RunningGame::files_of(ProgramSlot slot) const {

@@ -1,11 +1,11 @@
 // What all slots of a game have in common.
 #pragma once
 #include <chrono>
-#include <map>
 #include <memory>
-#include <mutex>
+#include <optional>
 #include <string>
 
+#include "vorexchannel/in_common.h"
 #include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/program.h"
 #include "vorexcore/net/net_state.h"
@@ -37,11 +37,9 @@ public:
 
 private:
     std::shared_ptr<FileLoader> files_of(ProgramSlot slot) const;
-    /// The same for all programs of one player, who may have two windows, or an old connection that still counts.
-    std::shared_ptr<DatabaseHandles::Shared> databases_of(ProgramSlot slot) const;
 
-    mutable std::mutex lock;
-    mutable std::map<std::string, std::weak_ptr<DatabaseHandles::Shared>> databases;  // by the player's user id
+    /// By the player's user id, as they may have two windows, or an old connection that still counts.
+    mutable InCommon<std::optional<std::string>, DatabaseHandles::Shared> databases;
     WorldTicker ticker;
 };
 

@@ -113,22 +113,13 @@ Result<> ServerStore::change_file(const FileOwner& owner, std::string_view path,
                                   std::optional<std::uint64_t> quota_bytes, Content kind) {
     TRY(named(owner, "save"));
     const auto place = TRY(normalize_storage_path(path));
-    const auto turn = turn_to_change(owner, place);
+    const auto turn = changing.get({owner.player_id, place});
     const std::lock_guard one_after_the_other(*turn);
     for (;;) {  // another server may still be faster
         std::optional<FileRow> before;
         const std::string after = TRY(change(TRY(find_file(owner, place, kind, before))));
         if (TRY(replace_file(owner, place, EncodedFile(after, kind), quota_bytes, &before))) return {};
     }
-}
-
-std::shared_ptr<FairMutex> ServerStore::turn_to_change(const FileOwner& owner, const std::string& place) {
-    const std::lock_guard hold(changing_lock);
-    std::erase_if(changing, [](const auto& one) { return one.second.expired(); });
-    auto& known = changing[{owner.player_id, place}];
-    auto turn = known.lock();
-    if (!turn) known = turn = std::make_shared<FairMutex>();
-    return turn;
 }
 
 /// False: another one has been saved there since it was what is expected.

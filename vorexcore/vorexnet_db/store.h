@@ -4,15 +4,14 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
-#include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <semaphore>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "vorexchannel/in_common.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/vorexnet_db/connections.h"
 #include "vorexcore/vorexnet_db/driver.h"
@@ -163,9 +162,6 @@ private:
     Result<> check_quota(const FileOwner& owner, std::string_view place, std::size_t size,
                          std::optional<std::uint64_t> quota_bytes);
 
-    /// Whoever holds it changes that file; others would find in the end that they have done so in vain.
-    std::shared_ptr<FairMutex> turn_to_change(const FileOwner& owner, const std::string& place);
-
     Result<> commit_part(const SharedCommits::Work& work);
     Result<std::int64_t> write_parts(std::string_view text);
     Result<std::string> read_parts(std::int64_t parts);
@@ -178,8 +174,9 @@ private:
     SharedCommits saves;
     FairMutex large_files;  // held for each part of one that is written or removed
     std::counting_semaphore<> large_reads{4};
-    std::mutex changing_lock;
-    std::map<std::pair<std::optional<std::string>, std::string>, std::weak_ptr<FairMutex>> changing;
+    /// By owner and path. Whoever holds it changes that file; others would find in the end that they have done so in
+    /// vain.
+    InCommon<std::pair<std::optional<std::string>, std::string>, FairMutex> changing;
 };
 
 struct StoreConfig {
