@@ -127,11 +127,12 @@ void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, Serve
     std::condition_variable_any never;
     std::unique_lock lock(mutex);
     for (auto next = std::chrono::steady_clock::now();;) {
+        const bool last = stop.stop_requested();  // asked before the snapshot, so that it holds all until the stop
         const auto window = cap.get().window_secs(), now = unix_time();
         if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
             warn("[bandwidth] persist snapshot failed: {}", saved.error());
         (void)store.prune_bandwidth_snapshots(now - window, now);
-        if (stop.stop_requested()) return;
+        if (last) return;
         next += std::chrono::seconds(log_period_secs);
         never.wait_until(lock, stop, next, [] { return false; });
         if (!stop.stop_requested()) say("{}", traffic.log_line());
