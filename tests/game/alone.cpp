@@ -91,6 +91,21 @@ LOOP
     EXPECT_TRUE(alone.wrote(R"("id":5,"x":4.0,"y":0.0)"));
 }
 
+TEST(PlayingAlone, showsASpriteThatIsMovedBack) {
+    const auto game = make_folder_with({{"main.bas", R"(
+ENABLE SPRITE 5
+SET SPRITE 5 VELOCITY(2, 0)
+MOVE SPRITE 5, 1, 0
+DO
+  DELAY 1
+LOOP UNTIL SPRITEX(5) > 9
+MOVE SPRITE 5, 1, 0
+)"}});
+    Process alone("play-alone", {game.path()});
+    EXPECT_EQ(alone.status(), 0);
+    EXPECT_THAT(alone.output(), ContainsRegex(R"("MoveSprite".*"SpriteStateUpdate".*"MoveSprite")"));
+}
+
 TEST(PlayingAlone, endsWithTheProgramsCode) {
     const struct {
         std::string main, said;

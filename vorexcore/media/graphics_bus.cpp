@@ -52,6 +52,8 @@ bool GraphicsBus::repeats(const GfxCommand& command) {
 void GraphicsBus::note_shown(const GfxCommand& command) {
     const Touch touch = touch_of(command);
     std::lock_guard hold(lock);
+    if (const auto* moved = command.value.get_if<C::SpriteStateUpdate>())
+        for (const auto& update : moved->updates) shown.erase(thing_of({.sprite = update.id}));
     if (touch.anew) shown.clear();
     // Commands about a sprite undo each other, as SHOW does HIDE, so only the last one is known to hold.
     if (touch.sprite || (touch.layer && !touch.lasts)) shown.erase(thing_of(touch));

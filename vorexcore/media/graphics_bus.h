@@ -41,6 +41,8 @@ public:
     Result<> send(GfxCommand command);
     /// Whether `send` would drop it.
     bool is_redundant(const GfxCommand& command) { return !program.has_slot && repeats(command); }
+    /// For commands that reach the screen another way, as those of the world's steps do.
+    void note_shown(const GfxCommand& command);
     /// Sends and waits for the answer.
     Result<GfxEvent> request(GfxCommand command);
     /// For an answer that only a player gives: the wait also ends with the thread that asks.
@@ -129,7 +131,6 @@ public:
 
 private:
     bool repeats(const GfxCommand& command);
-    void note_shown(const GfxCommand& command);
     void note_layers(const GfxCommand& command);
     Result<> post(GfxCommand command);
     Result<> open_pending_frame();

@@ -18,6 +18,7 @@
 #include "vorexcore/exec/storefront.h"
 #include "vorexcore/exec/thread_reserve.h"
 #include "vorexcore/media/default_answers.h"
+#include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/sound/video_commands.h"
 #include "vorexcore/purchases/catalog_file.h"
 #include "vorexcore/slots/game.h"
@@ -218,6 +219,7 @@ Result<std::uint32_t> play_alone(const std::filesystem::path& folder, DebuggedBy
             // Nothing is late here, so there is nothing to smooth over.
             if (auto* moved = command.value.get_if<C::SpriteStateUpdate>())
                 for (auto& update : moved->updates) update.interpolate = false;
+            program.graphics->note_shown(command);
             (void)terminal->send(std::move(command));
         }
     });
