@@ -1,6 +1,6 @@
 // The tables hold together, and docs/operations.md says what they say.
 #include <fmt/format.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <fstream>
 #include <map>
@@ -10,10 +10,13 @@
 #include "tests/support/folders.h"
 #include "vorexcore/ops/behavior.h"
 #include "vorexcore/ops/operation.h"
+#include "vorexcore/ops/rows.h"
 #include "vorexcore/ops/table/families.h"
 
 namespace vorex::ops {
 namespace {
+
+using testing::UnorderedElementsAre;
 
 const std::pair<std::string_view, std::span<const OpSpec>> chapters[] = {
     {"The screen and drawing", table::drawing},
@@ -44,6 +47,28 @@ TEST(Tables, NameOnlyWhatStatementsKnow) {
             expect_sound(row.parameters);
         }
     for (const BehaviorCommandSpec& command : behavior_command_table()) expect_sound(command.parameters);
+}
+
+void take_names(std::span<const OpParam> parameters, std::set<std::string_view>& from) {
+    for (const OpParam& parameter : parameters) {
+        from.erase(text_of(parameter.slot));
+        take_names(fields_of(parameter), from);
+    }
+}
+
+TEST(Tables, HaveAllStatementsAndArgumentsOfBasic) {
+    std::set<std::string_view> arguments(std::begin(name_texts), std::end(name_texts)), statements;
+    for (const OpSpec& operation : op_table()) take_names(operation.parameters, arguments);
+    for (const BehaviorCommandSpec& command : behavior_command_table()) take_names(command.parameters, arguments);
+    for (const StatementRows& rows : all_rows())
+        if (!find_op(rows.name())) statements.insert(rows.name());
+
+    // Scripts say these otherwise, or do without.
+    EXPECT_THAT(arguments,
+                UnorderedElementsAre(text_of(Name::none), "@param", "@variance", "@varianceint", "base", "bbox_corners",
+                                     "default", "frame_option", "lines", "nonzero", "own_tag"));
+    EXPECT_THAT(statements,
+                UnorderedElementsAre("purchase_login", "purchase_logout", "savejson", "savetext", "set_state"));
 }
 
 // ---- the list for authors ----
