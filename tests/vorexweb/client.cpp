@@ -88,7 +88,7 @@ TEST(WebClient, GivesUpWhenItsTimeIsOver) {
     const SilentServer silent;
     const Answer got = send({.url = silent.url, .time_limit = std::chrono::milliseconds(20)});
     ASSERT_TRUE(got.fault);
-    EXPECT_THAT(got.fault->text, testing::ContainsRegex("timed? ?out"));
+    EXPECT_THAT(got.fault->text, testing::ContainsRegex("time(d |-| ?)out"));
 }
 
 TEST(WebClient, TrustsNoCertificateThatSignsItself) {
