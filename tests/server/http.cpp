@@ -361,6 +361,23 @@ TEST(Http, countsWhatIsSentOfAFile) {
     EXPECT_LT(sent, size / 4);
 }
 
+TEST(Http, endsDownloadsOfTheArchiveAtTheBandwidthCap) {
+    constexpr std::size_t size = 64 << 20, cap = size / 4;
+    const ScratchFolder folder;
+    put_file(folder / "a.vorexcart", "");
+    std::filesystem::resize_file(folder / "a.vorexcart", size);
+    TestServer server;
+    server.state.cart.set(std::make_shared<ServedCart>(*read_served_cart(folder / "a.vorexcart", {})));
+    server.state.bandwidth_cap.set({.cap_gb = cap / 0x1p30});
+    for (const auto ask : versions) {
+        server.state.traffic->cart_sent = cap - 1;  // so the next one still begins
+        const auto cut = ask(server, simple("GET", "/carts/a.vorexcart"));
+        EXPECT_THAT(cut, HasStatus("200"));
+        EXPECT_LT(body_of(cut).size(), size / 4);
+        EXPECT_THAT(ask(server, simple("GET", "/carts/a.vorexcart")), HasStatus("503"));
+    }
+}
+
 TEST(Http, givesAClientThatReadsSlowlyAllOfALargeFile) {
     constexpr std::size_t size = 256 << 20;  // far more than the sockets hold
     constexpr auto patience = 3s;

@@ -54,7 +54,7 @@ std::uint64_t TrafficCounters::window_used_bytes(std::int64_t window_secs, std::
     std::lock_guard lock(mutex);
     const auto total = running_total();
     if (snapshots.empty()) return total;
-    auto first = std::ranges::find_if(snapshots, [&](const auto& it) { return it.ts_secs >= now - window_secs; });
+    auto first = std::ranges::lower_bound(snapshots, now - window_secs, {}, &BandwidthSnapshot::ts_secs);
     if (first == snapshots.end()) first = snapshots.begin();
     const auto before = std::uint64_t(first->total);
     return total > before ? total - before : 0;

@@ -58,9 +58,11 @@ struct Request {
 class ServedFile {
 public:
     /// None when there is no such file or it can't be read; `errno` says which.
-    static std::shared_ptr<const ServedFile> find(const std::filesystem::path& path);
+    /// `may_go_on` is asked before each piece, from any thread.
+    static std::shared_ptr<const ServedFile> find(const std::filesystem::path& path,
+                                                  std::function<bool()> may_go_on = {});
 
-    /// Gives less than `most` only at its end, and nothing once it has changed.
+    /// Gives less than `most` only at its end, and nothing once it has changed or mustn't be sent on.
     std::size_t read(char* to, std::size_t most, std::uint64_t from) const;
 
     std::uint64_t size() const { return std::uint64_t(about.st_size); }
@@ -68,6 +70,7 @@ public:
 
 private:
     std::filesystem::path path;
+    std::function<bool()> may_go_on;
     struct stat about = {};
 };
 
