@@ -2,6 +2,7 @@
 #include "tests/support/postgres.h"
 
 #include "running_server.h"
+#include "tests/support/patience.h"
 
 namespace vorex {
 namespace {
@@ -61,7 +62,8 @@ DO WHILE ME.ISHOST
   HOST.round = VAL(LOADTEXT("round"))
 LOOP
 )" + stay,
-                         {"--db-backend", "postgres", "--db-url", database.address()});
+                         {"--db-backend", "postgres", "--db-url",
+                          database.address() + " connect_timeout=" + std::to_string(patience.count())});
     Player ann(server, "Ann");
     const auto round = [&] { return ann.signal_own("round"), std::stoi(ann.hear()); };
     for (int restart = 0; restart < 5; ++restart) {

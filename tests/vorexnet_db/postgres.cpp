@@ -1,9 +1,11 @@
 // What only a store at the other end of a connection has to get right.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <thread>
 
 #include "both_databases.h"
+#include "tests/support/patience.h"
 
 using namespace vorex;
 using namespace std::chrono_literals;
@@ -90,15 +92,18 @@ TEST_F(Postgres, ConnectsAnewButNeverWithinATransaction) {
 }
 
 TEST_F(Postgres, IsWaitedForWhileItRestarts) {
-    const auto store = open();
+    const auto store = open(fmt::format(" connect_timeout={}", patience.count()));  // a busy machine takes its time
     ASSERT_TRUE(store->setting_set("key", "old"));
     for (const bool writes : {true, false}) {
         database.stop();
         std::jthread restart([&] { std::this_thread::sleep_for(1s), database.start(); });
-        if (writes)
+        if (writes) {
             EXPECT_TRUE(store->setting_set("key", "new"));
-        else
-            EXPECT_EQ(store->setting_get("key")->value_or(""), "new");
+        } else {
+            const auto found = store->setting_get("key");
+            ASSERT_TRUE(found) << found.error();
+            EXPECT_EQ(found->value_or(""), "new");
+        }
     }
 }
 

@@ -56,14 +56,12 @@ public:
     virtual std::string file() const { return {}; }
 };
 
-/// For so long a statement waits for a database that can't be had, before it fails.
-constexpr std::chrono::seconds longest_wait_for_database(5);
-
 /// Opens the file, or makes it together with the folders that are missing.
 Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path);
 
 /// Connects, and again whenever the connection was lost between two transactions. A statement fails when the database
-/// has been silent for `patience`. Transactions of all servers with the same table prefix take turns.
+/// has been silent for `patience`, or away for that long: then the address may give another `connect_timeout`.
+/// Transactions of all servers with the same table prefix take turns.
 Result<std::unique_ptr<StoreDriver>> open_postgres(const std::string& address, std::string_view table_prefix,
                                                    std::chrono::seconds patience = std::chrono::seconds(10));
 

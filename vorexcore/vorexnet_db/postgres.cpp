@@ -127,6 +127,7 @@ public:
         if (PQstatus(connection.get()) != CONNECTION_OK || PQsetnonblocking(connection.get(), true)) return give_up();
         PQsetNoticeReceiver(
             connection.get(), [](void*, const PGresult*) {}, nullptr);
+        longest_absence = time_to_connect();
         return {};
     }
 
@@ -213,7 +214,7 @@ private:
     /// Nobody has heard how the transaction has ended, but the database knows.
     Result<bool> was_kept(std::int64_t number) {
         const StoreParameter parameters[] = {number};
-        for (const auto end = Clock::now() + longest_wait_for_database; Clock::now() < end;) {
+        for (const auto end = Clock::now() + longest_absence; Clock::now() < end;) {
             const auto answer = TRY(ask_connected("SELECT txid_status($1)", parameters));
             if (answer.rows[0][0] != StoreValue("in progress")) return answer.rows[0][0] == StoreValue("committed");
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -221,11 +222,21 @@ private:
         return Failure{"the connection was lost at the end of a transaction"};
     }
 
+    /// What the address says, or `patience`.
+    std::chrono::seconds time_to_connect() const {
+        const std::unique_ptr<PQconninfoOption, decltype(&PQconninfoFree)> options(PQconninfo(connection.get()),
+                                                                                   PQconninfoFree);
+        int seconds = 0;
+        for (const auto* option = options.get(); option && option->keyword; ++option)
+            if (option->val && std::string_view(option->keyword) == "connect_timeout") seconds = std::atoi(option->val);
+        return seconds > 0 ? std::chrono::seconds(seconds) : patience;
+    }
+
     /// Waits for a database that is restarting, but once: who comes after that hears at once that it is away.
     Result<> connect_again() {
         if (!away_since) away_since = Clock::now();
         auto connected = connect();
-        while (!connected && Clock::now() - *away_since < longest_wait_for_database) {
+        while (!connected && Clock::now() - *away_since < longest_absence) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             connected = connect();
         }
@@ -305,6 +316,7 @@ private:
     std::optional<std::int64_t> transaction;   // as the store sees it: a new connection would know nothing of it
     bool is_undone = false;                    // the transaction, since its connection was lost
     std::optional<Clock::time_point> away_since;
+    std::chrono::seconds longest_absence = patience;  // of a database that restarts
 };
 
 }  // namespace

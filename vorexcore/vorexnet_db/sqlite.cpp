@@ -39,7 +39,7 @@ std::int64_t size_of(const std::string& file) {
 
 using Connection = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
 
-constexpr int patience = std::chrono::milliseconds(longest_wait_for_database).count();
+constexpr int patience = 5000;  // milliseconds, with others who write to the file
 
 Result<Connection> connect(const std::string& path) {
     sqlite3* opened = nullptr;
