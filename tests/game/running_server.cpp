@@ -6,9 +6,11 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <condition_variable>
 #include <iostream>
 #include <mutex>
 #include <set>
+#include <thread>
 #include <utility>
 
 #include "vorexcore/net/wire/frame.h"
@@ -79,8 +81,8 @@ std::optional<std::string> RunningServer::saved(const std::string& file, std::op
 
 namespace {
 
-/// Those whom nobody asks for messages don't answer the server's pings either. While a test waits for somebody, all
-/// others show life, or the server would take them for gone.
+/// A test may be busy elsewhere for long, and nobody answers the server's pings meanwhile. All show life, or it would
+/// take them for gone.
 class Clients {
 public:
     void add(Client& client) {
@@ -91,18 +93,18 @@ public:
         const std::lock_guard hold(lock);
         clients.erase(&client);
     }
-    void show_life() {
-        const std::lock_guard hold(lock);
-        const auto now = std::chrono::steady_clock::now();
-        if (now < next) return;
-        next = now + 5s;
-        for (Client* client : clients) client->frame(0x8A, "");
-    }
 
 private:
+    void show_life(const std::stop_token& stop) {
+        std::unique_lock hold(lock);
+        while (never.wait_for(hold, stop, 5s, [] { return false; }), !stop.stop_requested())
+            for (Client* client : clients) client->frame(0x8A, "");
+    }
+
     std::mutex lock;
     std::set<Client*> clients;
-    std::chrono::steady_clock::time_point next{};
+    std::condition_variable_any never;
+    std::jthread thread{[this](const std::stop_token& stop) { show_life(stop); }};
 } everybody;
 
 }  // namespace
@@ -121,7 +123,6 @@ std::string Player::next() {
 }
 
 std::string Player::receive() {
-    everybody.show_life();
     const std::string head = client.read(2);
     if (head.size() < 2) return client.has_ended() ? "closed" : "silence";
     std::size_t size = head[1] & 0x7F;

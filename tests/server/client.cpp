@@ -23,6 +23,7 @@ Client::Client(std::uint16_t port) : socket(::socket(AF_INET, SOCK_STREAM | SOCK
 Client::~Client() { ::close(socket); }
 
 Client& Client::send(std::string_view bytes) {
+    const std::lock_guard whole(sending);
     while (!bytes.empty()) {
         const auto sent = ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (sent <= 0) break;

@@ -1,6 +1,7 @@
 // A client of a server on this machine that speaks in plain bytes.
 #pragma once
 #include <cstdint>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,7 @@ public:
     ~Client();
     Client(const Client&) = delete;
 
+    /// From any thread.
     Client& send(std::string_view bytes);
     /// Up to and with this text, or all that comes before the end.
     std::string read_until(std::string_view end);
@@ -30,6 +32,7 @@ private:
     long read_more();
 
     int socket;
+    std::mutex sending;
     std::string rest;
     bool ended = false;
 };
