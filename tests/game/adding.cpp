@@ -33,6 +33,7 @@ const Language languages[] = {
      "main.vorex",
      R"(
 round = 0
+name = "n"
 FUNCTION Late(given)
   round = round + 1
   players(1).go = round
@@ -68,12 +69,17 @@ WEND)",
          {"players(1).s = players(1).s + Late(\"c\")", "abXc"},
          {"players(1).l = players(1).l + [Late(7)]", "[1,2,7]"},
          {"PUSH players(1).l, Late(7)", "[1,2,7]"},
+         {"players(1)(\"n\") = players(1)(\"n\") + Late(1)", "16"},
+         {"players(1)(name) = players(1)(name) - 2 - Late(1)", "12"},
+         {"PUSH players(1)(\"l\"), Late(7)", "[1,2,7]"},
          {"players(1).n = Late(60)", "60"},
          {"players(1).s = Late(\"news\")", "news"},
          {"players(1).n = (players(1).n + Late(1)) MOD 3", "0"},
          {"players(1).n = players(1).n * Late(2)", "10"},
          {"players(1).n = players(1).n + Late(1) = 6", "1"},
          {"players(1).s = (players(1).s + Late(\"c\"))(1 TO 2)", "bc"},
+         {"players(1).l = players(1).l - 1 + [Late(7)]", "[7]"},
+         {"players(1)(\"n\") = Late(60)", "60"},
          {"IF round < 0 THEN players(1).n = players(1).n + 1 ELSE players(1).n = Late(60)", "60"},
      }},
     {"Python",

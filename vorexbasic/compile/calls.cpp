@@ -46,8 +46,11 @@ void Compiler::compile_call_expression(const Basic2Expr& call) {
         refuse_missing_member(called);
         return compile_method_call(called, arguments);
     }
-    compile_expression(called);
+    const FunctionDeclaration* const record = record_of(call);
+    const bool keeps_name = record && pinned.try_emplace(&arguments[0]).second;
+    record ? compile_part_access(*record, call, Access::part) : compile_expression(called);
     compile_arguments_for({Op::CallValue}, &Instr::a, {Op::CallValueWith}, arguments);
+    if (keeps_name) pinned.erase(&arguments[0]);
 }
 
 void Compiler::compile_started_call(const Basic2Expr& call, Op mark) {
@@ -83,7 +86,7 @@ void Compiler::compile_started_change(const Basic2Expr& call) {
 void Compiler::compile_method_call(const Basic2Expr& member, ArgumentList arguments) {
     const Basic2Expr& receiver = member.operands[0];
     const FunctionDeclaration* method = receiver.kind == Kind::self ? own_method(member.text) : nullptr;
-    if ((receiver.kind == Kind::self && !method) || record_at(receiver)) {
+    if ((receiver.kind == Kind::self && !method) || record_of(member)) {
         compile_expression(member);
         return compile_arguments_for({Op::CallValue}, &Instr::a, {Op::CallValueWith}, arguments);
     }
@@ -153,9 +156,9 @@ void Compiler::compile_call(const CallSite& call) {
     emit_call(call);
     compile_expression(*changed);
     const std::string& name = call.callee.function->name;
-    growing = name == "push" || name == "queue" ? changed : nullptr;
+    growing = {changed, name == "push" || name == "queue"};
     compile_store(*changed, false);
-    growing = nullptr;
+    growing = {};
     pinned = std::move(outer);
 }
 

@@ -164,10 +164,11 @@ private:
     void compile_store_through(const Basic2Expr& target, Callee callee, bool written_back);
     void compile_store_into_part(const Basic2Expr& target);
     bool lies_behind_setter(const Basic2Expr& container) const;
-    /// A function whose parts are read and written one by one, if the container is called or named there; or null.
-    const FunctionDeclaration* record_at(const Basic2Expr& container) const;
+    /// The function that `record(...).part` or `record(...)("part")` names, if its parts are read and written one by
+    /// one; or null.
+    const FunctionDeclaration* record_of(const Basic2Expr& part) const;
     /// The arguments of its call. A value lies beneath them where there is one to set.
-    void compile_part_access(const FunctionDeclaration& record, const Basic2Expr& member, Access access);
+    void compile_part_access(const FunctionDeclaration& record, const Basic2Expr& part, Access access);
 
     // statements.cpp
     void compile_block(const Block& block);
@@ -222,7 +223,10 @@ private:
     std::size_t import_depth = 0;
     /// Parts of an assignment's target that are needed twice but worked out once, with the locals that keep them.
     std::map<const Basic2Expr*, std::optional<std::uint32_t>> pinned;
-    const Basic2Expr* growing = nullptr;  // the place that the running statement adds to
+    struct {
+        const Basic2Expr* place = nullptr;
+        std::int64_t growth = 0;  // see Attachment
+    } growing;                    // by the statement that is being compiled
 };
 
 }  // namespace vorex::basic2

@@ -127,7 +127,7 @@ void Compiler::compile_member(const Basic2Expr& member) {
     } else if (const auto* slot = find_local(base)) {
         emit(Op::LocalMember, *slot, member_name(member.text));
     } else {
-        if (const FunctionDeclaration* record = record_at(base))
+        if (const FunctionDeclaration* record = record_of(member))
             compile_part_access(*record, member, Access::part);
         else
             compile_expression(base);

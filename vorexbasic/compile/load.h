@@ -22,7 +22,8 @@ struct Attachment {
     std::optional<std::uint32_t> setter = {};  // called for `name(...) = value`, with the value first
     /// For a record whose parts are read and written one by one: `name(...).part` calls the first with the part's name
     /// in front, and goes on with the map that it answers; `name(...).part = value` calls the second, with the value
-    /// before that, and behind it whether the value is what the part held and something more.
+    /// before that. Behind the name it gets 1 if the value is what the part held and something more, -1 if that holds
+    /// for numbers alone, since something was taken away as well, and otherwise 0.
     std::optional<std::uint32_t> part = {}, part_setter = {};
     /// Of a modifier that does nothing but answer a map with its one argument: the key. The compiler then fills that
     /// parameter itself where it can; elsewhere the function is called.

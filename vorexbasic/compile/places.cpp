@@ -18,15 +18,20 @@ bool are_same(const Basic2Expr& one, const Basic2Expr& other) {
            one.spread == other.spread && std::ranges::equal(one.operands, other.operands, are_same);
 }
 
-/// `host.hits = host.hits + 1`: a sum or difference that begins with the place.
-bool adds_to(const Basic2Expr& place, const Chain& value) {
-    if (value.size() != 1 || value[0].kind != Basic2Stage::Kind::expression) return false;
+/// 1 for a sum that begins with the place, as in `host.hits = host.hits + 1`. -1 if something is taken away there, too,
+/// so that a list needn't begin with the old one. 0 for anything else.
+std::int64_t growth_of(const Basic2Expr& place, const Chain& value) {
+    if (value.size() != 1 || value[0].kind != Basic2Stage::Kind::expression) return 0;
     const Basic2Expr* first = &value[0].arguments[0];
-    if (first->kind != Kind::binary) return false;
-    while (first->kind == Kind::binary &&
-           (first->binary == Basic2BinaryOp::Add || first->binary == Basic2BinaryOp::Subtract))
-        first = &first->operands[0];
-    return are_same(place, *first);
+    if (first->kind != Kind::binary) return 0;
+    std::int64_t growth = 1;
+    for (; first->kind == Kind::binary; first = &first->operands[0]) {
+        if (first->binary == Basic2BinaryOp::Subtract)
+            growth = -1;
+        else if (first->binary != Basic2BinaryOp::Add)
+            return 0;
+    }
+    return are_same(place, *first) ? growth : 0;
 }
 
 /// What names the function, if a target goes through one: `f` of `f(1)`.
@@ -58,9 +63,9 @@ void Compiler::compile_assignment_statement(const Basic2Statement& statement) {
     if (!compile_compound_update(target, statement.value)) {
         compile_chain(statement.value);
         pin_repeated_parts(target);
-        growing = adds_to(target, statement.value) ? &target : nullptr;
+        growing = {&target, growth_of(target, statement.value)};
         compile_store(target, false);
-        growing = nullptr;
+        growing = {};
         pinned.clear();
     }
     if (atomic) emit(Op::AtomicEnd, global_slot(*global));
@@ -156,14 +161,12 @@ void Compiler::compile_store_through(const Basic2Expr& target, Callee callee, bo
 }
 
 void Compiler::compile_store_into_part(const Basic2Expr& target) {
-    const Basic2Expr& container = target.operands[0];
-    if (target.kind == Kind::member) {
-        refuse_missing_member(target);
-        if (const FunctionDeclaration* record = record_at(container)) {
-            compile_part_access(*record, target, Access::set_part);
-            return void(emit(Op::Pop));
-        }
+    if (target.kind == Kind::member) refuse_missing_member(target);
+    if (const FunctionDeclaration* record = record_of(target)) {
+        compile_part_access(*record, target, Access::set_part);
+        return void(emit(Op::Pop));
     }
+    const Basic2Expr& container = target.operands[0];
     compile_expression(container);
     // A setter must see every change, also one that was made in place.
     const bool always_back = lies_behind_setter(container);
@@ -192,19 +195,21 @@ bool Compiler::lies_behind_setter(const Basic2Expr& container) const {
     return is_part(container) && lies_behind_setter(container.operands[0]);
 }
 
-const FunctionDeclaration* Compiler::record_at(const Basic2Expr& container) const {
+const FunctionDeclaration* Compiler::record_of(const Basic2Expr& part) const {
+    const Basic2Expr& container = part.operands[0];
+    if (part.kind == Kind::call && (part.operands.size() != 2 || part.operands[1].spread)) return nullptr;
     const FunctionDeclaration* function = resolve_callable(named_by(container)).function;
     if (!function || !function->part_number || pinned.contains(&container)) return nullptr;
     return container.kind == Kind::call && spreads(std::span(container.operands).subspan(1)) ? nullptr : function;
 }
 
-void Compiler::compile_part_access(const FunctionDeclaration& record, const Basic2Expr& member, Access access) {
-    const Basic2Expr& container = member.operands[0];
+void Compiler::compile_part_access(const FunctionDeclaration& record, const Basic2Expr& part, Access access) {
+    const Basic2Expr& container = part.operands[0];
     const ArgumentList arguments =
         container.kind == Kind::call ? std::span(container.operands).subspan(1) : ArgumentList();
     const bool sets = access == Access::set_part;
-    emit_text(member.text);
-    if (sets) emit({.op = Op::Integer, .number = &member == growing});
+    part.kind == Kind::member ? emit_text(part.text) : compile_expression(part.operands[1]);
+    if (sets) emit({.op = Op::Integer, .number = &part == growing.place ? growing.growth : 0});
     compile_all(arguments);
     emit(Op::Call, accessor_of(record, access), arguments.size() + (sets ? 3 : 1));
 }

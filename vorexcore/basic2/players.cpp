@@ -76,16 +76,19 @@ Value basic2_set_record(HostCall& call, std::int64_t slot) {
 /// The slot is that of a player's record, and 0 for the others. A map with that field alone; the whole record if it has
 /// none, so that what is wrong is reported as for any other map.
 Value give_field(HostCall& call, std::int64_t slot) {
+    if (!call[0].is(Kind::text)) return give_record(call, slot);
     const std::string_view record = call.row<NativeRow>().key;
     const GameValue found = run_helper(call, "read_record", {record, slot, text_of(call[0])});
     return found.as<Object>().size() ? game_value_to_basic2(call.heap(), found) : give_record(call, slot);
 }
 
 Value set_field(HostCall& call, std::int64_t slot) {
+    if (!call[1].is(Kind::text))
+        refuse_call(fmt::format("a field's name is a text, and this is {}", value_kind_phrase(call[1])));
     auto value = basic2_to_game_value(call[0]);
     if (!value) refuse_call(fmt::format("`{}` can't hold {}", text_of(call[1]), value_kind_phrase(call[0])));
-    run_helper(call, "write_record",
-               {call.row<NativeRow>().key, text_of(call[1]), *std::move(value), slot, call[2].is_true()});
+    const bool adds = call[2].integer() > 0 || (call[2].is_true() && value->is_number());
+    run_helper(call, "write_record", {call.row<NativeRow>().key, text_of(call[1]), *std::move(value), slot, adds});
     return {};
 }
 
