@@ -146,6 +146,10 @@ FUNCTION Late(given)
   WEND
   Late = given
 END FUNCTION
+FUNCTION Writes(given)
+  HOST.n = HOST.n + 7
+  Writes = given
+END FUNCTION
 done = 0
 )";
 
@@ -166,6 +170,9 @@ TEST(Fields, holdTheSameInTheServerAndAlone) {
         {"HOST.r.gold = HOST.r.gold + 1", "r.gold", "FLOAT 1"},
 
         {"HOST.n = HOST.n + Late(1)", "n", "INTEGER 16"},
+        {"HOST.n = HOST.n + Late(1) + HOST.n", "n", "INTEGER 31"},
+        {"HOST.n = HOST.n + Writes(1)", "n", "INTEGER 6"},
+        {"HOST.n = HOST.n + Late(Writes(1))", "n", "INTEGER 9"},
         {"HOST.s$ = HOST.s$ + Late(\"c\")", "s$", "STRING abXc"},
         {"HOST.n = Late(60)", "n", "INTEGER 60"},
         {"HOST.n = Late(HOST.n + 1)", "n", "INTEGER 6"},

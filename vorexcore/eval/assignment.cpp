@@ -225,14 +225,13 @@ bool can_be_repeated(const Expr& e) {
 template <GameValue (*work_out)(const Stmt&, ExecContext&)>
 void change_shared_field(const Stmt& s, ExecContext& c) {
     const Expr &place = s.args[0], &value = s.args[1];
-    for (Attempts attempts;;) {
+    for (Attempts attempts(c);; attempts.begin_anew()) {
         const GameValue changed = work_out(s, c);
         if (!changed.is_set() || c.stopped()) return;
         const Overtaken result = adds_to_field(place, value)                        ? Overtaken::adds
                                  : can_be_repeated(place) && can_be_repeated(value) ? attempts.next()
                                                                                     : Overtaken::stands;
         if (store_changed(place, changed, result, c)) return;
-        c.shared_reads = {};  // what earlier statements have read there doesn't matter to this one
     }
 }
 

@@ -101,8 +101,8 @@ public:
 
     /// Whatever others have written beside the part stays.
     void replace(const std::function<void(const Expr&)>& put) {
-        Attempts attempts;
-        while (!store(put, attempts.next())) {}
+        Attempts attempts(c);
+        while (!store(put, attempts.next())) attempts.begin_anew();
     }
 
 private:
@@ -123,8 +123,7 @@ private:
 PassedValue take_from_field(const Expr& e, ExecContext& c) {
     if (e.symbol->function.load() || e.symbol->hosted || (e.qualified && is_callable(*e.qualified)))
         return call_by_name(e, c);
-    Attempts attempts;
-    for (;;) {
+    for (Attempts attempts(c);; attempts.begin_anew()) {
         const GameValue list = e.items[0].eval(c);
         if (c.stopped()) return 0;
         GameValue taken = call_builtin(*e.symbol->builtin.load(), std::span(&list, 1), c);
@@ -133,6 +132,18 @@ PassedValue take_from_field(const Expr& e, ExecContext& c) {
 }
 
 }  // namespace
+
+Attempts::Attempts(ExecContext& c) : reads(c.shared_reads) {
+    if (reads.in_statement) outer = std::exchange(reads, {});
+    reads.begin_statement();
+}
+
+Attempts::~Attempts() {
+    reads.in_statement = false;
+    if (!outer) return;
+    outer->go_on_after(reads);
+    reads = *std::move(outer);
+}
 
 Overtaken Attempts::next() {
     if (++count <= 3) return Overtaken::gives_way;
@@ -182,7 +193,6 @@ bool store_in_shared_field(const Expr& place, ExecContext& c, const std::functio
 bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& c) {
     const Expr& field = *shared_field(place);
     if (&field == &place) return assign_field(Owner(field.items[0], c), field, value, result, c);
-    c.shared_reads.keeps_first = result != Overtaken::stands;
     PartOfField part(place, field, c);
     const bool is_element = place.kind == ExprKind::Index;
     const auto indices = is_element ? eval_all(std::span(place.items).subspan(1), c) : std::vector<GameValue>();
@@ -190,9 +200,7 @@ bool store_changed(const Expr& place, const GameValue& value, Overtaken result, 
         is_element ? store_element(in_copy, indices, value, c) : store(in_copy, value, c);
     };
     if (result == Overtaken::stands) return part.replace(put), true;
-    const bool is_stored = part.store(put, result);
-    c.shared_reads.keeps_first = false;
-    return is_stored;
+    return part.store(put, result);
 }
 
 GameValue pseudo_container(const Symbol& name, ExecContext& c) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <chrono>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "vorexcore/exec/context.h"
@@ -26,13 +27,20 @@ bool store_in_shared_field(const Expr& place, ExecContext& context, const std::f
 /// Stores what a statement has worked out from the field: the place is one, or a part of one. False: it gave way to
 /// what others have written there meanwhile.
 bool store_changed(const Expr& place, const GameValue& value, Overtaken result, ExecContext& context);
-/// Others may write a field again and again, so what gives way to them is worked out anew only a few times, or until
-/// that has taken this thread 50 ms of work.
+/// A statement, or a part of one, that changes a field from what it reads there. Others may write the field again and
+/// again, so what gives way to them is worked out anew only a few times, or until that has taken this thread 50 ms of
+/// work.
 class Attempts {
 public:
+    explicit Attempts(ExecContext& context);
+    Attempts(const Attempts&) = delete;
+    ~Attempts();
     Overtaken next();
+    void begin_anew() { reads.begin_statement(); }
 
 private:
+    SharedReads& reads;
+    std::optional<SharedReads> outer;  // of the statement that this one has interrupted
     std::chrono::nanoseconds work_before{0};
     int count = 0;
 };

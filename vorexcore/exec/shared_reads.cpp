@@ -17,11 +17,16 @@ static std::string end_of(const GameValue& value) {
     return size ? value.text().substr(size > enough ? size - enough : 0) : "";
 }
 
-void SharedReads::note(const void* field, std::uint64_t version, const GameValue& value) {
+void SharedReads::note(const void* field, std::uint64_t version, const GameValue& value, bool is_own) {
     const auto [entry, is_new] = reads.try_emplace(field);
     SharedRead& read = entry->second;
-    if (is_new || (read.version != version && !keeps_first))
-        read = {version, value.kind(), amount_of(value), end_of(value)};
+    const bool stays = read.statement == statement && (read.version == version || (in_statement && !is_own));
+    if (is_new || !stays) read = {version, value.kind(), is_own, statement, amount_of(value), end_of(value)};
+}
+
+void SharedReads::go_on_after(const SharedReads& inner) {
+    for (const auto& [field, read] : inner.reads)
+        if (read.is_own) (reads[field] = read).statement = statement;
 }
 
 GameValue added_anew(const GameValue& now, const GameValue& written, const SharedRead& read) {

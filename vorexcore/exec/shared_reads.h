@@ -21,6 +21,8 @@ enum class Overtaken : std::uint8_t {
 struct SharedRead {
     std::uint64_t version = 0;  // no other value of any field has the same
     Kind kind = Kind::INTEGER;
+    bool is_own = false;  // it was written there, not read
+    std::uint32_t statement = 0;
     GameValue amount = {};  // the number; of a text or list, how long it was
     std::string end = {};   // a text's last bytes, which a longer one still has there
 };
@@ -28,21 +30,26 @@ struct SharedRead {
 /// What one run of game code has last read of each shared field. What it writes itself counts as read, too.
 class SharedReads {
 public:
-    void note(const void* field, std::uint64_t version, const GameValue& value);
+    void note(const void* field, std::uint64_t version, const GameValue& value, bool is_own = false);
     /// Null if it hasn't read the field.
     const SharedRead* find(const void* field) const {
         const auto found = reads.find(field);
-        return found == reads.end() ? nullptr : &found->second;
+        return found == reads.end() || found->second.statement != statement ? nullptr : &found->second;
     }
     void let_go() { reads.clear(); }
     /// Whoever walks through all players for days must not remember them all.
     bool are_many() const { return reads.size() > 1000; }
 
-    /// A statement that has worked something out from a field reads it again, to put that into a part of it. What
-    /// counts is how the field was at first.
-    bool keeps_first = false;
+    /// For a statement that changes a field from what it has read there: what was read before that doesn't matter to
+    /// it, and what counts is how the field was first, since it can read that again or call a function that does.
+    void begin_statement() { ++statement, in_statement = true; }
+    /// Goes on after a statement that has run within this one: what that has written counts.
+    void go_on_after(const SharedReads& inner);
+
+    bool in_statement = false;
 
 private:
+    std::uint32_t statement = 0;
     std::unordered_map<const void*, SharedRead> reads;
 };
 

@@ -183,7 +183,7 @@ static bool assign_solo_field(ExecContext& context, SharedRecord record, std::in
         if (result == Overtaken::gives_way) return false;
         if (result == Overtaken::adds) value = stored(added_anew(fields.get_any_case(name), value, *read));
     }
-    context.shared_reads.note(known, ++known->version, value);
+    context.shared_reads.note(known, ++known->version, value, true);
     fields.exchange_any_case(name, value);
     return true;
 }

@@ -98,7 +98,7 @@ SharedFields::Set SharedFields::set(std::string_view name, const GameValue& valu
             if (read && result != Overtaken::stands && field->held.version != before.version) continue;
             std::swap(field->held, next);  // what was there dies after the lock is let go
         }
-        if (writer) writer->reads.note(field, version, stored);
+        if (writer) writer->reads.note(field, version, stored, true);
         return is_new ? Set::changed : Set::same;
     }
 }
