@@ -127,6 +127,8 @@
     while (first.type === "BinaryExpression" && "+-".includes(first.operator)) first = first.left;
     if (first.callee?.property?.name === "concat") first = first.callee.object;
     if (first.elements?.[0]?.type === "SpreadExpression") first = first.elements[0].expression;
+    const isNothing = ({ elements, value }) => !(elements?.length ?? value ?? true);
+    if (["||", "??"].includes(first.operator) && isNothing(first.right)) first = first.left;  // (place || 0)
     return first !== value && shape(first) === shape(place) && !waits(value);
   }
 

@@ -288,23 +288,37 @@ def _begin_with_sum(lines):
             statement = _builtins.compile(b"\n".join(lines[:end]), "", "exec", 0x400).body[0]  # no code, but its tree
         except SyntaxError:  # it goes on
             continue
-        if any(b"yield" in line or b"await" in line for line in lines[:end]):  # others may read the place meanwhile
-            return False
         return _is_sum(statement, lambda part: lines[part.lineno - 1][part.col_offset:part.end_col_offset])
     return False
 
 
+def _kind_of(part):
+    return type(part).__name__
+
+
+def _waits(part):
+    """Others may read the place meanwhile."""
+    parts = part if type(part) is list else [getattr(part, name, None) for name in getattr(part, "_fields", ())]
+    return _kind_of(part) in ("Await", "Yield", "YieldFrom") or any(map(_waits, parts))
+
+
 def _is_sum(statement, text_of):
-    kind = lambda part: type(part).__name__
-    is_step = lambda part: kind(getattr(part, "op", None)) in ("Add", "Sub")
-    if kind(statement) != "Assign":
-        return kind(statement) == "AugAssign" and is_step(statement)
-    first = statement.value
-    while kind(first) == "BinOp" and is_step(first):
+    is_step = lambda part: _kind_of(getattr(part, "op", None)) in ("Add", "Sub")
+    if _kind_of(statement) not in ("Assign", "AugAssign") or _waits(statement.value):
+        return False
+    if _kind_of(statement) == "AugAssign":
+        return is_step(statement)
+    first, place = statement.value, statement.targets[0]
+    while _kind_of(first) == "BinOp" and is_step(first):
         first = first.left
-    if kind(first) == "List" and first.elts and kind(first.elts[0]) == "Starred":
+    if _kind_of(first) == "List" and first.elts and _kind_of(first.elts[0]) == "Starred":
         first = first.elts[0].value
-    return first is not statement.value and text_of(first) == text_of(statement.targets[0])
+    if first is statement.value or _kind_of(place) != "Subscript":
+        return False
+    if _kind_of(getattr(first, "op", None)) == "Or" and not getattr(first.values[1], "value", True):  # (place or 0)
+        first = first.values[0]
+    getting = text_of(place.value) + b".get(" + text_of(place.slice)
+    return text_of(first) == text_of(place) or text_of(first).startswith((getting + b",", getting + b")"))
 
 
 class _LiveDict:

@@ -243,30 +243,45 @@ static int opens(const Token& token) {
     return is_one_of("(", "[", "{") - is_one_of(")", "]", "}");
 }
 
-static bool stands_in_brackets(std::span<const Token> code) {
-    if (code.empty() || code.front().written != "(") return false;
+/// How many tokens the brackets take up with which the code begins; 0 if it doesn't.
+static std::size_t size_of_brackets(std::span<const Token> code) {
+    if (code.empty() || code.front().written != "(") return 0;
     int depth = 0;
     const auto closing = std::ranges::find_if(code, [&](const Token& token) { return (depth += opens(token)) == 0; });
-    return closing == code.end() - 1;
+    return closing - code.begin() + 1;
+}
+
+/// How many tokens say `place`, `(place)` or `(place or 0)` at the beginning of the code, with something behind them.
+static std::size_t size_of_place(std::span<const Token> place, std::span<const Token> code) {
+    const auto begins_with_place = [&](std::span<const Token> tokens) {
+        return tokens.size() > place.size() &&
+               std::ranges::equal(place, tokens.first(place.size()), {}, &Token::written, &Token::written);
+    };
+    if (begins_with_place(code)) return place.size();
+    const std::size_t size = size_of_brackets(code);
+    if (size == 0 || size == code.size() || !begins_with_place(code.subspan(1))) return 0;
+    const std::string_view next = code[1 + place.size()].written;
+    return next == ")" || next == "or" ? size : 0;
 }
 
 /// Whether the tokens from `sum` to here say `place + ...`, `place - ...` or `place .. ...`, and nothing looser.
 bool Translator::is_sum_of(std::size_t place, std::size_t sum) const {
-    const std::span<const Token> all = tokens, target = all.subspan(place, sum - 1 - place);
+    const std::span<const Token> all = tokens;
     std::span<const Token> value = all.subspan(sum, at - sum);
-    while (stands_in_brackets(value)) value = value.subspan(1, value.size() - 2);
-    if (value.size() <= target.size() ||
-        !std::ranges::equal(target, value.first(target.size()), {}, &Token::written, &Token::written))
-        return false;
-
-    const std::string_view sign = value[target.size()].written;
+    while (!value.empty() && size_of_brackets(value) == value.size()) value = value.subspan(1, value.size() - 2);
+    const std::size_t first = size_of_place(all.subspan(place, sum - 1 - place), value);
+    const std::string_view sign = first ? value[first].written : "";
     if (sign != "+" && sign != "-" && sign != "..") return false;
+
     constexpr std::string_view looser[] = {",", "or", "and", "<", ">", "<=", ">=", "==", "~="};
     int depth = 0;
-    return std::ranges::none_of(value.subspan(target.size()), [&](const Token& token) {
+    bool is_choice = false;  // all that follows `if` belongs to that
+    return std::ranges::none_of(value.subspan(first), [&](const Token& token) {
         depth += opens(token);
-        return depth == 0 && (std::ranges::find(looser, token.written) != std::end(looser) ||
-                              (token.written == ".." && sign != ".."));
+        is_choice |= depth == 0 && token.written == "if";
+        return depth == 0 && !is_choice &&
+               (std::ranges::find(looser, token.written) != std::end(looser) ||
+                (token.written == ".." && sign != ".."));
     });
 }
 
