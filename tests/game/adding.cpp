@@ -185,8 +185,8 @@ end)lua",
      }},
     {"JavaScript",
      "main.js",
-     R"js(
-const { me } = vorex, name = "n";
+     "function library() {" + std::string(100'000, ' ') + R"js(}
+const { me } = vorex, name = "n", addOne = () => it.n += late(1);
 let it, now = 0;
 function late(given) {
   it.go = ++now;
@@ -217,6 +217,7 @@ while (true) {
          {"const имя = name; it[имя] += late(1);", "16"},
          {"it.n = it.n + late(1);", "16"},
          {"it.n = (it.n || 0) + late(1);", "16"},
+         {"addOne();", "16"},
          {"it.n = (it.n - 2 +\n    late(1)); // it's", "14"},
          {"if (now >= 0) it.n += late(1); else it.n = 0;", "16"},
          {"const é = 'é'; it.s += late(é);", "abXé"},

@@ -51,11 +51,21 @@ std::size_t end_of(std::string_view code, std::size_t at, char mark) {
 
 std::optional<Piece> piece_around(std::string_view code, std::uint32_t line, std::uint32_t column, unsigned depth) {
     const std::size_t place = offset_of(code, line, column);
+    std::vector<std::pair<std::size_t, std::size_t>> others;  // what braces hold where the place is not
     const auto piece = [&](std::size_t begin, std::size_t end) -> std::optional<Piece> {
-        if (end - begin > longest) return {};
-        const std::string_view before = code.substr(begin, place - begin);
+        const auto part = [&, is_long = end - begin > longest](std::size_t from, std::size_t to) {
+            std::string text;
+            for (const auto& [first, last] : others) {
+                if (!is_long || first < from || last > to) continue;
+                text += code.substr(from, first - from);
+                from = last;
+            }
+            return text += code.substr(from, to - from);
+        };
+        const std::string before = part(begin, place), behind = part(place, end);
+        if (before.size() + behind.size() > longest) return {};
         const std::size_t last_line = before.rfind('\n') + 1;  // 0 if there is none
-        return Piece{code.substr(begin, end - begin), static_cast<std::uint32_t>(std::ranges::count(before, '\n') + 1),
+        return Piece{before + behind, static_cast<std::uint32_t>(std::ranges::count(before, '\n') + 1),
                      static_cast<std::uint32_t>(
                          std::ranges::count_if(before.substr(last_line), [](char byte) { return !goes_on(byte); }))};
     };
@@ -79,7 +89,12 @@ std::optional<Piece> piece_around(std::string_view code, std::uint32_t line, std
         if (letter == '}' && !open.empty()) {
             const auto [begin, in_text] = open.back();
             open.pop_back();
-            if (begin < place && place <= at && depth-- == 0) return piece(begin + 1, at);
+            if (begin < place && place <= at) {
+                if (depth-- == 0) return piece(begin + 1, at);
+            } else if (!in_text) {
+                while (!others.empty() && others.back().first > begin) others.pop_back();
+                others.emplace_back(begin + 1, at);
+            }
             if (in_text) letter = '`';
         }
         ++at;
