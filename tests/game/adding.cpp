@@ -218,6 +218,7 @@ while (true) {
          {"it.n = it.n + late(1);", "16"},
          {"it.n = (it.n || 0) + late(1);", "16"},
          {"addOne();", "16"},
+         {"let margin = 4, half = margin / 2, rest = {\n  }; it.n += late(1);", "16"},
          {"it.n = (it.n - 2 +\n    late(1)); // it's", "14"},
          {"if (now >= 0) it.n += late(1); else it.n = 0;", "16"},
          {"const é = 'é'; it.s += late(é);", "abXé"},

@@ -22,11 +22,12 @@ std::size_t offset_of(std::string_view code, std::uint32_t line, std::uint32_t c
 
 /// A slash divides behind a value, and begins a regular expression anywhere else.
 bool follows_value(std::string_view before) {
-    const std::size_t last = before.find_last_not_of(" \t\r\n");
-    if (last == before.npos || is_one_of("=([{,;:!&|?+-*%<>~^}", before[last])) return false;
-    before = before.substr(0, last + 1);
+    before = before.substr(0, before.find_last_not_of(" \t\r\n") + 1);
+    if (before.ends_with("++") || before.ends_with("--")) return true;
+    if (before.empty() || is_one_of("=([{,;:!&|?+-*%<>~^}", before.back())) return false;
+    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_$.";
     constexpr std::string_view words[] = {"return", "typeof", "case", "in", "of", "do", "else", "void", "throw"};
-    return std::ranges::none_of(words, [&](std::string_view word) { return before.ends_with(word); });
+    return std::ranges::find(words, before.substr(before.find_last_not_of(letters) + 1)) == std::end(words);
 }
 
 /// Where a text or regular expression ends whose content begins there: behind its mark, or at the `{` of a `${`.
