@@ -125,6 +125,7 @@ while True:
          {"it['n'] = late(60)", "60"},
          {"it['s'] = late('news')", "news"},
          {"it['n'] *= late(2)", "10"},
+         {"it['n'] = it.get('n', 0) * late(2) + 1", "11"},
          {"it['n'] = (it['n'] + late(1)) % 3", "0"},
          {"it['n'] = it['n'] + late(1) if now < 0 else late(60)", "60"},
          {"it['n'] = it['n'] + late(1) == 6", "1"},

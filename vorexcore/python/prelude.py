@@ -317,8 +317,9 @@ def _is_sum(statement, text_of):
         return False
     if _kind_of(getattr(first, "op", None)) == "Or" and not getattr(first.values[1], "value", True):  # (place or 0)
         first = first.values[0]
-    getting = text_of(place.value) + b".get(" + text_of(place.slice)
-    return text_of(first) == text_of(place) or text_of(first).startswith((getting + b",", getting + b")"))
+    if _kind_of(first) == "Call" and first.args and text_of(first.func) == text_of(place.value) + b".get":
+        return text_of(first.args[0]) == text_of(place.slice)
+    return text_of(first) == text_of(place)
 
 
 class _LiveDict:
