@@ -41,6 +41,15 @@ TEST_F(DatabasesTest, ADatabaseOutlivesItsHandle) {
     EXPECT_THAT(sql("DELETE FROM runs"), HasSubstr("readonly"));
 }
 
+TEST_F(DatabasesTest, NumbersAreFinite) {
+    open();
+    sql("CREATE TABLE bids(coins REAL)");
+    sql("INSERT INTO bids VALUES(@typed), ('-1e999')", {{"typed", "1e999"}});
+    const auto rows = std::get<GameValue>(*program.databases->run(1, {.sql = "SELECT coins FROM bids"}, {}, {}));
+    for (const GameValue& row : rows.as<Array>().elements())
+        EXPECT_EQ(std::abs(row.as<Object>().get("coins").as_float()), std::numeric_limits<double>::max());
+}
+
 TEST_F(DatabasesTest, TwoThreadsMayCloseOneDatabase) {
     for (int round = 0; round < 200; ++round) {
         open();
