@@ -221,7 +221,7 @@ TEST(Events, WhatCantRunIsNamed) {
          "3:1 CALL RENDER: GUARD(HOST) failed — this interpreter doesn't satisfy any listed context"},
         {"SUB a()\nEND SUB\nCALL TIMER a() EVERY -1 SECOND AS \"t\"",
          "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},
-        {"SUB a()\nEND SUB\nCALL TIMER a() AFTER \"nan\" SECONDS AS \"t\"",
+        {"SUB a()\nEND SUB\nCALL TIMER a() AFTER \"1e999\" MINUTES AS \"t\"",
          "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},
         {"SUB a()\nEND SUB\nCALL TIMER a() AFTER 10 ^ 308 MINUTES AS \"t\"",
          "3:1 CALL TIMER: The interval must be a number of 0 or more, and not infinite"},

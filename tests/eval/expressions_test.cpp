@@ -94,6 +94,16 @@ TEST(Expressions, WhatHasNoResultIsReported) {
             << use;
 }
 
+TEST(Expressions, WhatSomebodyTypesIsFinite) {
+    check_values({
+        {R"(VAL(STRING$(400, "9")) > 10 ^ 308)", "INTEGER 1"},
+        {R"(VAL("-" + STRING$(400, "٤") + ".5") < -(10 ^ 308))", "INTEGER 1"},
+        {R"(VAL("1e999"))", "1:1 VAL: \"1e999\" is not a number"},
+        {R"(ABS("nan") + CLAMP("NaN", 0, 5))", "FLOAT 0"},
+        {R"("-Infinity" - 1 < ("1e999", 1).x / 2)", "INTEGER 1"},
+    });
+}
+
 TEST(Expressions, ComparisonsAndLogic) {
     check_values({
         {"2 AND 3", "INTEGER 1"},

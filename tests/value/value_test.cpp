@@ -49,25 +49,26 @@ TEST(GameValue, BecomesAnInteger) {
 }
 
 TEST(GameValue, BecomesAFloat) {
+    constexpr double most = std::numeric_limits<double>::max();  // texts are finite, whatever somebody types
     const std::pair<GameValue, double> cases[] = {{"1e3", 1000},
                                                   {".5", 0.5},
                                                   {"5.", 5},
-                                                  {"INF", infinity},
-                                                  {"-infinity", -infinity},
+                                                  {"INF", most},
+                                                  {"-infinity", -most},
                                                   {" 1", 0},
                                                   {"1 ", 0},
                                                   {"+-1", 0},
-                                                  {"1e400", infinity},
-                                                  {"-1e400", -infinity},
+                                                  {"1e400", most},
+                                                  {"-1e400", -most},
                                                   {"1e-400", 0},
                                                   {"0x1p3", 0},
                                                   {"nan(1)", 0},
-                                                  {"0.000001e400", infinity},
+                                                  {"NaN", 0},
+                                                  {"0.000001e400", most},
                                                   {coordinate(3, 4), 5},
                                                   {list({1, 2}), 2},
                                                   {GameValue::make<Range>(Components{0, 0}, Components{1, 1}), 0}};
     for (const auto& [value, number] : cases) EXPECT_EQ(to_f64(value), number) << told(value);
-    EXPECT_TRUE(std::isnan(to_f64("NaN")));
 }
 
 TEST(GameValue, ReadsNumberTexts) {

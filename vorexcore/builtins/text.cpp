@@ -147,12 +147,19 @@ std::string with_latin_digits(std::string_view text) {
     return result;
 }
 
+std::optional<GameValue> number_in(std::string_view text) {
+    if (const auto number = parse_number_text(text)) return number;
+    // More than 308 digits are a number, too, and count as the largest.
+    const bool is_written_out = text.find_first_not_of("+-.0123456789") == text.npos && parse_float(text);
+    return is_written_out ? std::optional(GameValue(to_f64(text))) : std::nullopt;
+}
+
 GameValue value(const BuiltinCall& call) {
     const Shown text = call.text(0);
     const auto whole = trim(text);
-    if (const auto number = parse_number_text(whole)) return *number;
+    if (const auto number = number_in(whole)) return *number;
     if (!is_ascii(whole))
-        if (const auto number = parse_number_text(with_latin_digits(whole))) return *number;
+        if (const auto number = number_in(with_latin_digits(whole))) return *number;
     return call.refuse(
         '"' + std::string(*text) + "\" is not a number",
         whole.empty() ? "The string is empty. If a blank entry is a normal answer in your program, test for it first — "

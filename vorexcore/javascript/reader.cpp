@@ -69,7 +69,8 @@ private:
 
     GameValue big_integer(JS::BigInt* number) {
         if (std::int64_t fitting = 0; JS::BigIntFits(number, &fitting)) return fitting;
-        return intake.refuse(Refusal::value, "a BigInt for Vorex fits into 64 bits, and this one does not");
+        constexpr double most = std::numeric_limits<double>::max();
+        return std::clamp(JS::BigIntToNumber(number), -most, most);  // somebody may have typed 400 digits
     }
 
     GameValue object(JS::HandleValue value, Expected expected) {

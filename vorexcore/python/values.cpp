@@ -35,6 +35,14 @@ PyObject* keep(Kept kept) {
 
 std::string_view type_name(PyObject* object) { return _PyType_Name(Py_TYPE(object)); }
 
+/// The largest there is for a whole number of more than 308 digits, which Python refuses: somebody may have typed it.
+double float_of(PyObject* whole) {
+    const double number = PyLong_AsDouble(whole);
+    if (number != -1 || !PyErr_Occurred()) return number;
+    PyErr_Clear();
+    return _PyLong_Sign(whole) * std::numeric_limits<double>::max();
+}
+
 class Reader {
 public:
     Reader(Intake& intake, Interpreter& interpreter) : intake(intake), interpreter(interpreter) {}
@@ -63,9 +71,8 @@ private:
     GameValue integer(PyObject* object) {
         int is_beyond = 0;  // 64 bits: then it goes on as a float
         const long long value = PyLong_AsLongLongAndOverflow(object, &is_beyond);
-        if (!is_beyond) return value == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(value);
-        const double number = PyLong_AsDouble(object);
-        return number == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(number);
+        if (is_beyond) return float_of(object);
+        return value == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(value);
     }
 
     // Looking at an unknown object may run the game's code, which may change the list or the dict around it.
@@ -111,10 +118,10 @@ private:
             PyObject* const part = PyTuple_GET_ITEM(tuple, axis);
             if (PyFloat_Check(part))
                 intake.number(place[axis] = PyFloat_AS_DOUBLE(part));
-            else if (!PyLong_Check(part))
+            else if (PyLong_Check(part))
+                place[axis] = float_of(part);
+            else
                 refuse(fmt::format("a coordinate is a tuple of numbers, and this one holds a {}", type_name(part)));
-            else if (place[axis] = PyLong_AsDouble(part); place[axis] == -1 && PyErr_Occurred())
-                intake.give_up();
         }
         return place;
     }
