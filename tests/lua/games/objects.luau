@@ -39,6 +39,9 @@ vorex.me.score = 3
 vorex.host.Mode = "tag"
 vorex.me.score += 1
 is("4 tag nil 4 nil", vorex.me.score, vorex.host.mode, vorex.me.nothing, vorex.clone(vorex.me).score, vorex.players[300])
+local cut = string.sub("Angeliqué", 1, 9)
+vorex.me[cut] = (vorex.me[cut] or 0) + 1
+is("1", vorex.me[cut])
 local seen = {}
 for key, value in vorex.me do seen[key] = value end
 is("4", seen.score)

@@ -4,6 +4,7 @@
 #include "vorexcore/lua/luau/translate.h"
 #include "vorexcore/lua/objects/objects.h"
 #include "vorexcore/script/output.h"
+#include "vorexcore/value/letters.h"
 
 namespace vorex::lua {
 namespace {
@@ -28,7 +29,7 @@ GameValue fields_of(lua_State* state, LuaCaller& caller, const Record& record,
 // ---- one record ----
 
 int read_field(lua_State* state, LuaCaller& caller) {
-    const std::string key = script::script_key(member_name(state));
+    const std::string key = script::script_key(valid_utf8(member_name(state)));
     const GameValue fields = fields_of(state, caller, check<Record>(state, 1), key);
     for (const auto& [name, value] : fields.as<Object>().entries())
         if (script::script_key(name) == key) return give(state, value, caller);
