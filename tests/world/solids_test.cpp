@@ -197,6 +197,22 @@ TEST_F(Solids, ASlopeEndsWhereItLeavesNoRoom) {
             }
 }
 
+TEST_F(Solids, NobodyCreepsUpAGentleSlopeIntoTheCeiling) {
+    for (const double steepness : {0.5, 0.3, 0.1}) {
+        boundary(wall("ground", -500, 32, 500, 48)), boundary(wall("ceiling", -500, -50, 500, -2));
+        Boundary ramp = wall("ramp", 32, 32 - 200 * steepness, 232, 32);
+        ramp.slope = SlopeCorner::SE;
+        boundary(ramp);
+        sprite(1);
+        solid(1);
+        behave(1, {acceleration(0, 0.5), velocity(1, 0)});
+        steps(300);
+        EXPECT_NEAR(place(1).first, 2 / steepness, 0.02) << steepness;
+        EXPECT_NEAR(place(1).second, -2, 0.01) << steepness;
+        world.remove_program(0);
+    }
+}
+
 TEST_F(Solids, NobodyFallsIntoTheTipOfASlope) {
     for (const SlopeCorner corner : {SlopeCorner::NW, SlopeCorner::SW}) {
         Boundary rock = wall("rock", 0, 0, 32, 32);

@@ -242,7 +242,7 @@ struct Holding {
                 [&](const Hold& hold, double at) { ceiling = hold.boundary ? std::max(ceiling, at) : ceiling; });
             return floor - ceiling;
         };
-        const double needed = std::min(from.y2 - from.y1, room_at(from.x1)) - equal_within;
+        const double needed = std::min(from.y2 - from.y1 - equal_within, room_at(from.x1));
         if (room_at(to.x1) >= needed) return;
         double free = from.x1, tight = to.x1;
         for (int halves = 0; halves < 30; ++halves) {
