@@ -559,6 +559,38 @@ TEST_F(Solids, ACrateThatIsPushedAgainstAnotherAtAWallDoesNotLeapOntoIt) {
     }
 }
 
+TEST_F(Solids, WhoeverIsShovedIntoAnotherIsNotThrown) {
+    for (const double gap : {0.5, 1.5, 1.9})
+        for (const SpriteId hero : {1, 100}) {
+            boundary(wall("floor", -500, 32, 500, 50));
+            sprite(hero, 0, 0, "hero"), sprite(10, -32 - gap, 0, "enemy"), sprite(11, 32, 8, "enemy");
+            solid(hero, {"enemy"});
+            behave(11, {velocity(-2, 0)});
+            behave(hero, {acceleration(0, 0.5)}, "fall"), behave(hero, {velocity(2, 0)}, "walk");
+            Places all = places(hero, 6);
+            world.remove_behavior(0, hero, "walk"), behave(hero, {velocity(-2, 0)}, "walk");
+            std::ranges::copy(places(hero, 60), std::back_inserter(all));
+            for (std::size_t i = 1; i < all.size(); ++i) {
+                EXPECT_LE(std::abs(all[i].first - all[i - 1].first), 4) << gap << " " << hero << " " << i;
+                EXPECT_EQ(all[i].second, 0) << gap << " " << hero << " " << i;
+            }
+            world.remove_program(0);
+        }
+}
+
+TEST_F(Solids, WhoeverFallsOnAnotherStandsOnItWhateverTheirNumbers) {
+    for (const SpriteId hero : {1, 100})
+        for (double above = 40; above < 50; above += 0.1) {
+            boundary(wall("floor", -500, 32, 500, 50));
+            sprite(hero, 20, -above, "hero"), sprite(10, 0, 0, "enemy");
+            solid(hero, {"enemy"}), solid(10);
+            for (const SpriteId id : {hero, SpriteId(10)}) behave(id, {acceleration(0, 0.5)}, "fall");
+            EXPECT_THAT(ys(hero, 30), testing::Each(testing::Le(-32))) << hero << " " << above;
+            EXPECT_EQ(place(hero), std::pair(20., -32.)) << hero << " " << above;
+            world.remove_program(0);
+        }
+}
+
 TEST_F(Solids, WhatIsPlacedInAHeapComesApart) {
     for (SpriteId id = 0; id < 100; ++id) {
         sprite(id, id % 10 * 4, id / 10 * 4, "ball");

@@ -9,6 +9,7 @@ namespace vorex {
 namespace {
 
 constexpr double endless = std::numeric_limits<double>::infinity();
+constexpr int most_waiting_to_hold = 50;  // each one takes some of the thread's stack
 
 /// Something near that may hold the sprite.
 struct Obstacle {
@@ -38,6 +39,10 @@ CollisionBox shifted(const CollisionBox& box, Point by) {
     return {box.x1 + by.x, box.y1 + by.y, box.x2 + by.x, box.y2 + by.y};
 }
 
+bool contains(const CollisionBox& a, const CollisionBox& b) {
+    return a.x1 <= b.x1 && a.y1 <= b.y1 && a.x2 >= b.x2 && a.y2 >= b.y2;
+}
+
 /// The nearest thing in one direction, and all that stands equally near.
 struct Stop {
     double at;
@@ -57,6 +62,7 @@ struct Holding {
     SpriteState& state = sprite.state;
     CollisionBox from, to;
     std::vector<Obstacle> obstacles;
+    CollisionBox searched;  // for sprites
     Point ride;             // how far what it stands on has carried it
     double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
@@ -102,24 +108,41 @@ struct Holding {
     }
     void find_sprites() {
         if (state.solid_tags.empty()) return;
-        world.grid.near(area_passed(), [&](Sprite& one) {
+        const std::size_t boundaries = obstacles.size();
+        std::vector<Sprite*> first;  // they may hold this one, which doesn't hold them
+        searched = area_passed();
+        world.grid.near(searched, [&](Sprite& one) {
             ++world.glances;
             if (&one == &sprite || !lists(sprite, one) || one.state.solidity == Solidity::GHOST || !one.collides() ||
                 !rooms_fit(state.room, one.state.room))
                 return;
+            const bool is_due = one.awake && one.held_in != world.tick && can_be_held(one),
+                       is_mutual = is_due && lists(one, sprite);
+            if (is_due && !is_mutual && world.waiting_to_hold < most_waiting_to_hold) return first.push_back(&one);
             Obstacle found{one.box, movement(one), nullptr, &one, one.state.one_way};
-            if (std::ranges::binary_search(sprite.support.squeezers, one.id) && lay_in(found))
+            if (lay_in(found) && (is_squeezed(sprite, one) || is_squeezed(one, sprite)))
                 return squeezers.push_back(one.id);
             // One that has yet to be stopped by this sprite counts where it stood, or it would shove this one along.
             // If it stands on this one, whatever carries this one carries it too.
-            if (can_be_held(one) && one.held_in != world.tick && lists(one, sprite) && sprite.collides() &&
-                state.one_way == OneWayFace::NONE) {
+            if (is_mutual && sprite.collides() && state.one_way == OneWayFace::NONE) {
                 found.box = shifted(found.box, {-found.moved.x, -found.moved.y});
                 found.moved = {};
                 if (one.support.sprite == sprite.id) found.box = shifted(found.box, found.moved = ride);
             }
             obstacles.push_back(found);
         });
+        if (first.empty()) return;
+        // Those have only been moved. Where they really stand shows once they are held.
+        ++world.waiting_to_hold;
+        for (Sprite* one : first) world.hold(*one);
+        --world.waiting_to_hold;
+        obstacles.erase(obstacles.begin() + std::ptrdiff_t(boundaries), obstacles.end());
+        squeezers.clear();
+        find_sprites();
+    }
+    /// Whether one has been pressed against something by the other, which now passes through it.
+    static bool is_squeezed(const Sprite& one, const Sprite& by) {
+        return std::ranges::binary_search(one.support.squeezers, by.id);
     }
 
     /// Whether it did so when the step began.
@@ -136,21 +159,29 @@ struct Holding {
     /// Sprites may have pushed it anywhere. Boundaries have the last word: it goes that way again, among them alone.
     void let_boundaries_win() {
         if (std::ranges::none_of(sprite.holds, [](const Hold& hold) { return bool(hold.sprite); })) return;
-        const std::vector<Obstacle> met = std::exchange(obstacles, {});
+        std::vector<Obstacle> met = std::exchange(obstacles, {});
         follows_ground = false;
         find_boundaries();
         const CollisionBox pushed_to = to;
         meet_obstacles();
-        // In a heap it lies in others from the start, and goes on leaving them.
-        const bool is_pressed = to != pushed_to;
-        for (const Obstacle& one : met)
-            if (one.sprite && one.only == OneWayFace::NONE && overlap(to, one.box) && (is_pressed || !lay_in(one)))
-                squeezers.push_back(one.sprite->id);
         // What it was pushed against on its way doesn't hold it here.
+        tried += sprite.holds.size() * met.size();
         std::erase_if(sprite.holds, [&](const Hold& hold) {
             return std::ranges::any_of(
                 met, [&](const Obstacle& one) { return is_it(one, hold) && !lies_at(one, hold.edge); });
         });
+        // In a heap it lies in others from the start, and goes on leaving them.
+        const bool is_pressed = to != pushed_to;
+        const bool in_heap = std::ranges::any_of(met, [&](const Obstacle& one) { return one.sprite && lay_in(one); });
+        obstacles = std::move(met);
+        if (!in_heap && !contains(searched, to)) {  // there may be others
+            obstacles.clear();
+            squeezers.clear();
+            find_sprites();
+        }
+        for (const Obstacle& one : obstacles)
+            if (one.sprite && one.only == OneWayFace::NONE && overlap(to, one.box) && (is_pressed || !lay_in(one)))
+                squeezers.push_back(one.sprite->id);
     }
     static bool is_it(const Obstacle& one, const Hold& hold) {
         return hold.sprite ? one.sprite && one.sprite->id == *hold.sprite : one.boundary == hold.boundary;

@@ -240,9 +240,9 @@ public:
         constexpr std::size_t most = 150'000, free = 4;
         std::size_t& its = by_program[sprite.state.owner];
         if (its > most) return false;
-        const std::size_t before = count;
+        const std::size_t before = count, taken = its;
         look();
-        its += std::max(count - before, free) - free;
+        its = std::max(its, taken + std::max(count - before, free) - free);  // others may have taken theirs meanwhile
         return true;
     }
     void operator++() { ++count; }
@@ -546,6 +546,7 @@ struct SpriteWorld::World {
     void hold(Sprite& sprite);
     void hold_alone(Sprite& sprite);
     void hold_now(Sprite& sprite);
+    int waiting_to_hold = 0;  // sprites, until others are held that may hold them
     /// Acts on each of the sprites, which looks for what is near it; what the next ones will need is fetched meanwhile.
     template <class Act>
     void each_searching(const std::vector<Sprite*>& some, Act act) {
