@@ -58,6 +58,25 @@ TEST(MapFiles, NameGapsBetweenTheirTilesInTheLog) {
     }
 }
 
+TEST(MapFiles, NameTilesThatArentReadInTheLog) {
+    const struct {
+        std::string layer;
+        bool is_named;
+    } cases[] = {{R"("encoding": "base64", "data": "AQAAAA==")", true},
+                 {R"("chunks": [{"data": [1], "width": 1, "height": 1, "x": 0, "y": 0}])", true},
+                 {R"("data": [1])", false},
+                 {R"("type": "objectgroup", "objects": [])", false}};
+    for (const auto& [layer, is_named] : cases) {
+        TestBasic game;
+        game.add_file("m", R"({"width": 1, "height": 1, "layers": [{)" + layer + "}]}");
+        testing::internal::CaptureStderr();
+        EXPECT_TRUE(read_map_file(*game.program.loader, "m"));
+        EXPECT_EQ(testing::internal::GetCapturedStderr().find("tiles of map 'm' are missing") != std::string::npos,
+                  is_named)
+            << layer;
+    }
+}
+
 TEST(MapFiles, TakeWhatIsOfTheWrongKindAsMissing) {
     const struct {
         const char *json, *read;

@@ -117,6 +117,19 @@ void warn_of_gaps(const Json& file, std::string_view name) {
             name, margin, spacing);
 }
 
+/// Map editors can write the tiles as one text, or in chunks, and neither is read.
+void warn_of_unread_tiles(const Json& file, std::string_view name) {
+    const List* layers = as<List>(member(file, "layers"));
+    const auto is_unread = [](const Json& layer) {
+        return as<std::string>(member(layer, "data")) || as<List>(member(layer, "chunks"));
+    };
+    if (layers && std::ranges::any_of(*layers, is_unread))
+        warn(
+            "[GraphicsBus] Warning: tiles of map '{}' are missing, since they are encoded or in chunks. Save the map "
+            "with the tile layer format CSV, and not as an infinite one",
+            name);
+}
+
 Result<TileMap> map_of(const Json& file) {
     const auto list = [&](const char* key) {
         const List* found = as<List>(member(file, key));
@@ -147,6 +160,7 @@ Result<TileMap> read_map_file(FileLoader& loader, std::string_view file) {
     auto map = map_of(json);
     if (!map) return failure(Report::map_file_unreadable, {file, map.error()});
     warn_of_gaps(json, file);
+    warn_of_unread_tiles(json, file);
     return map;
 }
 
