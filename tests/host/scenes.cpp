@@ -70,6 +70,7 @@ TEST(Scenes, ThatOverlapInTwoThreadsLeaveNothingWhicheverEndsFirst) {
             BEGIN SCENE "menu"
                 MOVE SPRITE 1, (50 + number, 50)
                 SET SPRITE 1 + number, 0, 0, "arrow"
+                PALETTE number, 9, 9, 9
                 begun = number
                 DO UNTIL begun = 2 AND (number = first OR ended = 1)
                     DELAY 1
@@ -90,6 +91,7 @@ TEST(Scenes, ThatOverlapInTwoThreadsLeaveNothingWhicheverEndsFirst) {
         left = SPRITEENABLED(2) + SPRITEENABLED(3))"),
                   "");
         EXPECT_EQ(game["AFTER"] + " " + game["LEFT"], "10 0") << "when scene " << ends_first << " ends first";
+        EXPECT_EQ(game.program.graphics->palette.snapshot(), Palette().snapshot()) << ends_first;
     }
 }
 

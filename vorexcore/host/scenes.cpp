@@ -120,12 +120,17 @@ void end_scene(ExecContext& context) {
     SceneStack& open = program.graphics->open_scenes;
     const bool is_covered = channel_blocking([&] { return open.is_covered(context); });
     stop_callbacks(program, scene);
-    if (!is_covered) free_graphics(context, scene);
-    for (const auto& restore : std::exchange(scene.restore, {})) restore();
+    const auto restore = std::exchange(scene.restore, {});
+    const auto leave_screen = [restore_colors = restore[0]](ExecContext& thread, const Scene& scene) {
+        free_graphics(thread, scene);
+        restore_colors();
+    };
+    if (!is_covered) leave_screen(context, scene);
+    restore[1]();  // the sprites
     context.drawing.text = std::move(scene.text_at_begin);
     context.drawing.current_layer = scene.layer_at_begin;
-    const auto go_back = [&program, is_covered, scene = std::move(scene)](ExecContext& last) {
-        if (is_covered) free_graphics(last, scene);
+    const auto go_back = [&program, is_covered, leave_screen, scene = std::move(scene)](ExecContext& last) {
+        if (is_covered) leave_screen(last, scene);
         tell(program, C::SceneRestore{});
         if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
     };
