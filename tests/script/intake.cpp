@@ -48,6 +48,8 @@ TEST(Intake, makesOneArrayOfEvenListsAndPointsWhereTheyAreExpected) {
         {"[[[12][34]][[56][78]]]", "2x2x2 INTEGER"},
         {"[[12][3]]", "2 2 INTEGER"},
         {"[[12]3]", "2 2 INTEGER"},
+        {"[[12][34]5]", "3 2 INTEGER"},
+        {"[[[12][34]][[56][78]][9]]", "3 2x2 INTEGER"},
         {"[[][]]", "2 0"},
         {"[[[1][12]][[1][12]]]", "2 2 1 INTEGER"},
         {"[gg]", "2 2 INTEGER"},
@@ -61,6 +63,13 @@ TEST(Intake, makesOneArrayOfEvenListsAndPointsWhereTheyAreExpected) {
         Intake intake(without_tuples);
         EXPECT_EQ(form_of(read(text, expected, intake)), form);
     }
+}
+
+TEST(Intake, givesEachListItsOwnElementsBackWhenALaterOneDiffers) {
+    std::string_view text = "[[12][34][56][7]]";
+    Intake intake(without_tuples);
+    const GameValue lists = read(text, {}, intake);
+    for (std::int64_t i = 0; i < 4; ++i) EXPECT_EQ(lists.as<Array>().get(i).as<Array>().get(0).as_integer(), 2 * i + 1);
 }
 
 TEST(Intake, trustsNoLengthAndCountsAllListsTogether) {

@@ -9,6 +9,7 @@
 #include "vorexcore/script/session.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
+#include "vorexcore/value/room.h"
 #include "vorexcore/value/shapes.h"
 #include "vorexerror/ascii.h"
 #include "vorexrecord/utf8.h"
@@ -20,6 +21,7 @@ using ops::ParamKind;
 
 constexpr std::string_view function_class = "script function";
 constexpr std::size_t bytes_an_element = sizeof(GameValue);
+constexpr std::size_t most_at_first = 4 << 20;  // elements that room is set aside for before they are there
 
 Expected element_of(const Expected& list) {
     if (list.kind == ParamKind::Vector || list.kind == ParamKind::PointsOrMutation) return {ParamKind::Coordinate};
@@ -115,17 +117,42 @@ Intake::List::List(Intake& intake, Expected expected, std::size_t length)
     : element(element_of(expected)), intake(intake), expected(expected), length(length) {
     intake.enter();
     intake.last_list = nullptr;
-    if (intake.count(length)) elements.reserve(std::min<std::size_t>(length, 1 << 16));
+    if (intake.count(length)) elements = with_room_for(std::min(length, most_at_first));
 }
 
 void Intake::List::add(GameValue value) {
     const void* const last_list = std::exchange(intake.last_list, nullptr);
     if (!value.is_set()) intake.refuse(Refusal::type, "a list for Vorex has no gaps");
-    if (last_list && value.get_if<Array>() == last_list) {
-        ++lists;
-        even_lists += intake.last_is_even;
+    const Array* const list = last_list ? value.get_if<Array>() : nullptr;
+    if (list && list == last_list) {
+        has_lists = true;
+        if (intake.last_is_even && join(*list)) return;
     }
+    if (rows) part();
     elements.push_back(std::move(value));
+}
+
+/// Takes over what a list holds, if it is the first element or of the same shape as all before.
+bool Intake::List::join(const Array& list) {
+    if (!elements.empty() || expected.form == Expected::separate) return false;
+    Shape shape = list.shape();
+    if (rows == 0) {
+        joined = with_room_for(std::min(length * list.size(), most_at_first));
+        row_shape = std::move(shape);
+    } else if (shape != row_shape) {
+        return false;
+    }
+    std::ranges::move(list.elements(), std::back_inserter(joined));
+    ++rows;
+    return true;
+}
+
+/// Makes lists again of those that were joined.
+void Intake::List::part() {
+    const std::size_t size = joined.size() / rows;
+    for (auto first = std::make_move_iterator(joined.begin()); rows > 0; --rows, first += size)
+        elements.push_back(make_array({first, first + size}, row_shape, row_shape.size() > 1));
+    joined = {};
 }
 
 GameValue Intake::List::as_point_or_vector() const {
@@ -142,28 +169,20 @@ GameValue Intake::List::as_point_or_vector() const {
     return GameValue::unset();
 }
 
-/// Unset unless all elements are lists of one shape.
-GameValue Intake::List::merged() const {
-    if (elements.empty() || even_lists != elements.size()) return GameValue::unset();
-    auto shape = elements.front().as<Array>().shape();
-    if (!std::ranges::all_of(elements, [&](const GameValue& row) { return row.as<Array>().shape() == shape; }))
-        return GameValue::unset();
-    std::vector<GameValue> all;
-    all.reserve(elements.size() * elements.front().as<Array>().size());
-    for (const GameValue& row : elements) std::ranges::move(row.as<Array>().elements(), std::back_inserter(all));
-    shape.insert(shape.begin(), elements.size());
-    return make_array(std::move(all), std::move(shape), true);
+GameValue Intake::List::whole() {
+    if (rows == 0) return make_list(std::move(elements));
+    row_shape.insert(row_shape.begin(), rows);
+    return make_array(std::move(joined), std::move(row_shape), true);
 }
 
 GameValue Intake::List::finish() {
     if (intake.has_failed) return GameValue::unset();
     if (intake.dialect.lists_for_points)
         if (GameValue point = as_point_or_vector(); point.is_set()) return point;
-    GameValue whole = expected.form == Expected::separate ? GameValue::unset() : merged();
-    intake.last_is_even = whole.is_set() || (lists == 0 && !elements.empty());
-    if (!whole.is_set()) whole = make_list(std::move(elements));
-    intake.last_list = whole.get_if<Array>();
-    return whole;
+    intake.last_is_even = rows > 0 || (!has_lists && !elements.empty());
+    GameValue made = whole();
+    intake.last_list = made.get_if<Array>();
+    return made;
 }
 
 // ---- records ----

@@ -19,6 +19,7 @@
 
 #include "vorexcore/ops/signature.h"
 #include "vorexcore/script/answer.h"
+#include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex::script {
@@ -82,8 +83,8 @@ public:
         List(const List&) = delete;
         ~List() { --intake.depth; }
 
-        bool wants_more() const { return !intake.has_failed && elements.size() < length; }
-        std::size_t size() const { return elements.size(); }
+        bool wants_more() const { return !intake.has_failed && size() < length; }
+        std::size_t size() const { return rows + elements.size(); }
         void add(GameValue value);
         /// Lists of lists of one size become one array, the outer list first.
         GameValue finish();
@@ -91,14 +92,21 @@ public:
         const Expected element;
 
     private:
+        bool join(const Array& list);
+        void part();
         GameValue as_point_or_vector() const;
-        GameValue merged() const;
+        GameValue whole();
 
         Intake& intake;
         const Expected expected;
         const std::size_t length;
         std::vector<GameValue> elements;
-        std::size_t lists = 0, even_lists = 0;  // among the elements
+        bool has_lists = false;
+        // As long as all elements are lists of one shape, they are only here: what they hold, one after the other. A
+        // large map would take twice the memory otherwise, and getting that is most of the work.
+        std::vector<GameValue> joined;
+        std::size_t rows = 0;
+        Shape row_shape;
     };
 
     class Record {

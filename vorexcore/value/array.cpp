@@ -8,6 +8,7 @@
 
 #include "vorexcore/value/appending.h"
 #include "vorexcore/value/bury.h"
+#include "vorexcore/value/room.h"
 
 namespace vorex {
 
@@ -28,7 +29,8 @@ std::size_t place_of(std::span<const std::size_t> index, const Shape& shape) {
     return place;
 }
 
-/// Getting its memory page by page is most of what a large array costs, so the system is asked for large pages.
+}  // namespace
+
 std::vector<GameValue> with_room_for(std::size_t count) {
     constexpr std::uintptr_t large_page = 2 << 20;
     std::vector<GameValue> elements;
@@ -39,8 +41,6 @@ std::vector<GameValue> with_room_for(std::size_t count) {
     if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // it may say no
     return elements;
 }
-
-}  // namespace
 
 std::optional<std::size_t> element_count(std::span<const std::size_t> shape) {
     std::size_t count = 1;
@@ -77,15 +77,18 @@ Shape Array::shape() const {
 }
 
 std::vector<GameValue> Array::elements() const {
+    std::vector<GameValue> copies = with_room_for(size());  // before the lock
     if (!is_view()) {
         auto hold = guard();
-        return {own.begin(), own.end()};
+        copies.assign(own.begin(), own.end());
+        return copies;
     }
     const Array& whole = parent.as<Array>();
     const std::size_t count = product(dimensions);
     std::lock_guard hold(whole.lock);
-    if (base > whole.own.size() || count > whole.own.size() - base) return {};
-    return {whole.own.begin() + base, whole.own.begin() + base + count};
+    if (base <= whole.own.size() && count <= whole.own.size() - base)
+        copies.assign(whole.own.begin() + base, whole.own.begin() + base + count);
+    return copies;
 }
 
 std::size_t Array::offset_of_many(std::span<const std::int64_t> index) const {

@@ -13,11 +13,15 @@ namespace {
 
 constexpr std::string_view tilemap = "TILEMAP";
 
-/// Calls `visit` with the column, the row and the value of each element.
+/// Calls `visit` with the column, the row and the value of each element. Columns are copied out one by one, for a copy
+/// of the whole would cost more than all else.
 void each_cell(const Array& array, const TileMap& map, auto visit) {
-    const std::vector<GameValue> cells = array.elements();
-    const std::size_t count = std::min(cells.size(), std::size_t(map.width) * map.height);  // a REDIM may come between
-    for (std::size_t i = 0; i < count; ++i) visit(i / map.height, i % map.height, cells[i]);
+    for (std::int64_t x = 0; x < map.width; ++x) {
+        const GameValue column = array.slice({&x, 1});
+        if (!column.is_set()) return;  // a REDIM may come between
+        const std::vector<GameValue> cells = column.as<Array>().elements();
+        for (std::size_t y = 0; y < std::min<std::size_t>(cells.size(), map.height); ++y) visit(x, y, cells[y]);
+    }
 }
 
 }  // namespace
