@@ -49,6 +49,18 @@ script::Session::Identity identity_of(PyObject* callable) {
     return {address(callable), 0};
 }
 
+/// A long list that only they hold dies piece by piece: it would keep everybody from Python's lock otherwise.
+void let_go(const Ref& arguments) {
+    if (Py_REFCNT(arguments.get()) > 1) return;
+    for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(arguments.get()); ++i) {
+        PyObject* const list = PyTuple_GET_ITEM(arguments.get(), i);
+        while (PyList_CheckExact(list) && Py_REFCNT(list) == 1 && PyList_GET_SIZE(list) > Hold::piece) {
+            if (PyList_SetSlice(list, PyList_GET_SIZE(list) - Hold::piece, PY_SSIZE_T_MAX, nullptr) != 0) return;
+            Hold::current()->breathe(Hold::piece);
+        }
+    }
+}
+
 /// It may outlive its interpreter, which holds the function for it: by then every context is stopped.
 class PythonFunction final : public HostFunction {
 public:
@@ -82,6 +94,7 @@ private:
             PyTuple_SET_ITEM(given.get(), i++, value);
         }
         const Ref result(PyObject_Call(function, given.get(), nullptr));
+        let_go(given);
         if (!result) return GameValue::unset();
         if (result.get() == Py_None) return 0;
         script::Intake intake(interpreter.session.dialect);

@@ -76,10 +76,11 @@ public:
 
     /// For long work that touches nothing of Python's, in the midst of a call: others have the lock meanwhile.
     void lend_for(const std::function<void()>& work);
-    /// The same for a moment, while many of Python's values are read or made: called for each of them.
-    void breathe() {
-        constexpr unsigned many = 4096;
-        if (++steps % many == 0) breathe_if_due();
+    /// The same for a moment, while many of Python's values are read, made or let go: called for each of them, or for a
+    /// piece of so many.
+    static constexpr unsigned piece = 1024;
+    void breathe(unsigned count = 1) {
+        if ((steps += count) % piece < count) breathe_if_due();
     }
 
     Interpreter& interpreter;

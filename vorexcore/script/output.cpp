@@ -58,19 +58,17 @@ private:
 
     bool write_array(const Array& array, std::size_t depth) {
         const auto shape = array.shape();
-        const std::vector<GameValue> elements = array.elements();
         std::size_t next = 0;
-        return shape.empty() ? writer.list(0) : write_rows(shape, elements, next, depth);
+        return shape.empty() ? writer.list(0) : write_rows(shape, array, next, depth);
     }
 
-    bool write_rows(std::span<const std::size_t> shape, const std::vector<GameValue>& elements, std::size_t& next,
-                    std::size_t depth) {
+    /// Takes one element after the other: a copy of all would need much memory at once, and the engine's lock
+    /// meanwhile.
+    bool write_rows(std::span<const std::size_t> shape, const Array& array, std::size_t& next, std::size_t depth) {
         if (!enter(depth, shape[0]) || !writer.list(shape[0])) return false;
         for (std::size_t place = 0; place < shape[0]; ++place) {
-            // Another thread may have resized the array between the two looks at it.
-            const bool written = shape.size() > 1         ? write_rows(shape.subspan(1), elements, next, depth + 1)
-                                 : next < elements.size() ? write(elements[next++], depth + 1)
-                                                          : writer.integer(0);
+            const bool written = shape.size() > 1 ? write_rows(shape.subspan(1), array, next, depth + 1)
+                                                  : write(array.get_at(next++), depth + 1);  // 0 if it has shrunk
             if (!written || !writer.element(place)) return false;
         }
         return true;
