@@ -97,7 +97,11 @@ void BinaryWriter::list(const Type& type, const void* from, std::uint32_t number
     if (rules & raw)
         bytes(number, {reinterpret_cast<const char*>(first), count});
     else if (wire_of(element) != length_wire)
-        nested(number, [&] { each([&](auto* value) { scalar(element, value, rules); }); });
+        nested(number, [&, count = count] {
+            constexpr std::size_t lengths = 64;  // of all that this lies in; they are put in afterwards
+            out.reserve(out.size() + count + lengths);
+            each([&](auto* value) { scalar(element, value, rules); });
+        });
     else if (element.kind == Kind::list)  // a list can't hold lists, so each row is a message with one
         each([&](auto* row) { nested(number, [&] { field(element, row, 1, {}); }); });
     else

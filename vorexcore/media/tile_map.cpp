@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/value/room.h"
 
 namespace vorex {
 namespace {
@@ -26,7 +27,9 @@ std::optional<std::string_view> TileMap::text(std::int64_t column, std::int64_t 
 }
 
 std::vector<std::int32_t> TileMap::shown_tiles() const {
-    std::vector<std::int32_t> all(std::size_t(width) * height);
+    const std::size_t count = std::size_t(width) * height;
+    auto all = with_room_for<std::int32_t>(count);
+    all.resize(count);
     if (layers.empty()) return all;
     for (std::size_t y = 0; y < height && y < layers[0].size(); ++y)
         std::copy_n(layers[0][y].begin(), std::min<std::size_t>(layers[0][y].size(), width), all.begin() + y * width);

@@ -31,15 +31,11 @@ std::size_t place_of(std::span<const std::size_t> index, const Shape& shape) {
 
 }  // namespace
 
-std::vector<GameValue> with_room_for(std::size_t count) {
+void prefer_large_pages(const void* begin, std::size_t bytes) {
     constexpr std::uintptr_t large_page = 2 << 20;
-    std::vector<GameValue> elements;
-    elements.reserve(count);
-    const auto begin = reinterpret_cast<std::uintptr_t>(elements.data());
-    const auto first = (begin + large_page - 1) & ~(large_page - 1),
-               end = (begin + count * sizeof(GameValue)) & ~(large_page - 1);
+    const auto from = reinterpret_cast<std::uintptr_t>(begin);
+    const auto first = (from + large_page - 1) & ~(large_page - 1), end = (from + bytes) & ~(large_page - 1);
     if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // it may say no
-    return elements;
 }
 
 std::optional<std::size_t> element_count(std::span<const std::size_t> shape) {
