@@ -79,6 +79,21 @@ sorted(hits))",
     expect_cases(cases);
 }
 
+TEST(PythonFunctions, mayKeepALongListThatTheyWereGiven) {
+    const PythonCase cases[] = {{R"(
+numbers, sums, kept = list(range(5000)), [], []
+def add(given): sums.append(sum(given))
+vorex.call_event(add, "add")
+vorex.call_event(kept.append, "keep")
+vorex.event("keep", args=[numbers])
+while not kept: vorex.delay(1)
+vorex.event("add", args=[numbers])
+while not sums: vorex.delay(1)
+sums == [sum(numbers)], kept == [numbers])",
+                                 "(True, True)"}};
+    expect_cases(cases);
+}
+
 TEST(PythonFunctions, keepOneNameAndTellHowManyArgumentsTheyTake) {
     TestGame game;
     EXPECT_EQ(game.play("main.py", preamble + R"(
