@@ -9,7 +9,9 @@ namespace {
 
 struct Anything {
     template <class T>
-    operator T() const;
+    operator T() const {
+        return {};
+    }
 };
 
 template <class T, class... Given>
