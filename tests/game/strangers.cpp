@@ -55,6 +55,43 @@ CALL EVENT Add() AS "add"
     EXPECT_TRUE(server.logged("signal 'add' from slot 1 has a number that isn't finite", std::size(poisoned)));
 }
 
+TEST(Players, fillNoMemoryWhileHandlersWait) {
+    RunningServer server(Files{{"main.js", R"js(
+const say = (text) => vorex.event("Say", { args: [text], target: "clients" });
+let waiting = 0, lost = 0;
+vorex.call_event(async (given) => {
+  if (given === 1) say(`${++waiting} wait`);
+  await new Promise((go) => setTimeout(go, 3600000));
+  say(`had ${given}`);
+}, "wait");
+vorex.call_event(async (given) => {
+  ++lost;
+  await new Promise(() => {});
+  say(`had ${given}`);
+}, "get lost");
+vorex.call_event(() => say(`${lost} lost`), "ask");
+await new Promise(() => {});)js"}});
+    Player eve(server, "Eve");
+    const SignalValueProto large{SignalArrayProto{std::vector<SignalValueProto>(250'000, {SignalArrayProto{}})}};
+    for (int i = 0; i < 15; ++i) {
+        eve.signal_host("wait", {large});
+        eve.signal_host("ask");
+        ASSERT_EQ(eve.hear(), "0 lost");
+    }
+    EXPECT_TRUE(server.logged("too many signals from slot 1 are waiting"));
+    for (int i = 1; i <= 2000; ++i) {  // any number of small ones may wait
+        eve.signal_host("wait", {{1.0}});
+        if (i % 200 == 0) eve.await(std::to_string(i) + " wait");
+    }
+
+    Player ann(server, "Ann");
+    for (std::string heard; heard != "2 lost"; heard = ann.hear()) {  // the second as soon as the first is collected
+        ann.signal_host("get lost", {large});
+        ann.signal_host("ask");
+        ASSERT_FALSE(HasFailure());
+    }
+}
+
 TEST(Players, doNotFloodTheLog) {
     RunningServer server(saves + stay);
     Player eve(server, "Eve");

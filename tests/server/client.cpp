@@ -69,8 +69,9 @@ Client& Client::upgrade(std::string_view path) {
 }
 
 Client& Client::frame(int first_byte, std::string payload) {
-    std::string bytes{char(first_byte), char(0x80 | (payload.size() < 126 ? payload.size() : 126))};
-    if (payload.size() >= 126) bytes += {char(payload.size() >> 8), char(payload.size())};
+    const std::size_t size = payload.size();
+    std::string bytes{char(first_byte), char(0x80 | (size < 126 ? size : size < 1 << 16 ? 126 : 127))};
+    for (int byte = size < 126 ? 0 : size < 1 << 16 ? 2 : 8; byte-- > 0;) bytes += char(size >> 8 * byte);
     for (std::size_t i = 0; i < payload.size(); ++i) payload[i] ^= "mask"[i % 4];
     return send(bytes + "mask" + payload);
 }

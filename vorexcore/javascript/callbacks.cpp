@@ -3,7 +3,9 @@
 #include <js/CallAndConstruct.h>
 #include <js/WeakMap.h>
 
+#include "vorexcore/exec/events.h"
 #include "vorexcore/javascript/errors.h"
+#include "vorexcore/javascript/kept.h"
 #include "vorexcore/javascript/values.h"
 
 namespace vorex::javascript {
@@ -34,12 +36,17 @@ public:
     GameValue call(ExecContext& context, std::vector<GameValue> arguments, const CallWith& with) override {
         if (context.stopped()) return 0;
         arguments = script::callback_arguments(std::move(arguments), with);
+        const auto sender = event_sender();
+        const std::size_t bytes = sender ? event_bytes(arguments, runner.session.dialect) : 0;
         GameValue answer = 0;
         runner.enter(context, [&](JavaScriptCaller& caller) {
+            if (sender && !runner.event_memory.has_room(caller.engine.js, *sender, bytes)) return;
+            EventMemory::Share share = sender ? runner.event_memory.take(*sender, bytes) : nullptr;
             JS::RootedValue result(caller.engine.js);
             const bool has_run = run(caller.engine, arguments, &result);
             if (!has_run) report_exception(caller);
             caller.finish();
+            if (has_run && share) keep_while_pending(caller.engine, result, std::move(share));
             if (has_run && !context.stopped()) answer = answer_of(caller, &result, !with.fresh_budget);
         });
         return answer;
@@ -53,6 +60,18 @@ private:
             if (!to_javascript(engine, arguments[i], given[i])) return false;
         const JS::RootedObject function(engine.js, engine.functions[number]);
         return JS::Call(engine.js, JS::UndefinedHandleValue, function, given, result);
+    }
+
+    /// Until the handler's promise is collected. A reaction would tell sooner, but hide from us that nobody else
+    /// handles a rejection.
+    static void keep_while_pending(Engine& engine, JS::HandleValue result, EventMemory::Share share) {
+        JSContext* const js = engine.js;
+        if (!result.isObject()) return;
+        const JS::RootedObject promise(js, &result.toObject());
+        if (!JS::IsPromiseObject(promise) || JS::GetPromiseState(promise) != JS::PromiseState::Pending) return;
+        const JS::RootedObject keeper(js, keep(js, {.share = std::move(share)}));
+        const JS::RootedValue value(js, JS::ObjectOrNullValue(keeper));
+        if (!keeper || !JS::SetWeakMapEntry(js, engine.waiting_handlers, promise, value)) JS_ClearPendingException(js);
     }
 
     /// A timer or a handler such as `() => seen.add(1)` gives a result by accident, and nobody wants it.

@@ -69,6 +69,7 @@ Engine::Engine(Runner& runner)
       main_promise(js),
       functions(js),
       function_numbers(js),
+      waiting_handlers(js),
       modules(js),
       memory(js) {
     JS_SetContextPrivate(js, this);
@@ -83,6 +84,7 @@ Engine::Engine(Runner& runner)
     const JSAutoRealm realm(js, global);
     object_prototype = or_no_memory(JS::GetRealmObjectPrototype(js));
     function_numbers = or_no_memory(JS::NewWeakMapObject(js));
+    waiting_handlers = or_no_memory(JS::NewWeakMapObject(js));
     memory = or_no_memory(js::gc::NewMemoryInfoObject(js));
     JS_SetGCCallback(js, after_collection, nullptr);
     JS::SetHostCleanupFinalizationRegistryCallback(js, clean_registry_later, this);

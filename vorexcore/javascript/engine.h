@@ -58,6 +58,7 @@ public:
 
     RootedObjects functions;                      // all that the game's engine may call
     JS::PersistentRootedObject function_numbers;  // a WeakMap to their places in there
+    JS::PersistentRootedObject waiting_handlers;  // a WeakMap from their promises to who keeps their EventMemory::Share
 
     Jobs jobs;
     Modules modules;

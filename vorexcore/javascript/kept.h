@@ -12,7 +12,8 @@ namespace vorex::javascript {
 struct Kept {
     GameValue value;
     std::unique_ptr<script::OwnShape> shape = {};
-    std::size_t bytes = sizeof(Kept);  // what it counts towards the program's memory
+    std::size_t bytes = sizeof(Kept);        // what it counts towards the program's memory
+    std::shared_ptr<const void> share = {};  // nothing to look into, but let go with the object
 };
 
 /// A new object that owns it. Null if there is no memory.

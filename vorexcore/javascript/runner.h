@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "vorexcore/javascript/agenda.h"
+#include "vorexcore/javascript/event_memory.h"
 #include "vorexcore/javascript/turns.h"
 #include "vorexcore/script/session.h"
 #include "vorexcore/script/sources.h"
@@ -37,6 +38,7 @@ public:
     script::Session session;
     Turns turns;
     Agenda agenda;
+    EventMemory event_memory;
 
 private:
     void live() noexcept;
