@@ -302,6 +302,11 @@ def _waits(part):
     return _kind_of(part) in ("Await", "Yield", "YieldFrom") or any(map(_waits, parts))
 
 
+def _is_nothing(part):
+    """0, "" or None, as a field without a value counts. Beside any other default, a sum doesn't begin with the field."""
+    return not getattr(part, "value", True)
+
+
 def _is_sum(statement, text_of):
     is_step = lambda part: _kind_of(getattr(part, "op", None)) in ("Add", "Sub")
     if _kind_of(statement) not in ("Assign", "AugAssign") or _waits(statement.value):
@@ -315,10 +320,10 @@ def _is_sum(statement, text_of):
         first = first.elts[0].value
     if first is statement.value or _kind_of(place) != "Subscript":
         return False
-    if _kind_of(getattr(first, "op", None)) == "Or" and not getattr(first.values[1], "value", True):  # (place or 0)
+    if _kind_of(getattr(first, "op", None)) == "Or" and all(map(_is_nothing, first.values[1:])):  # (place or 0)
         first = first.values[0]
     if _kind_of(first) == "Call" and first.args and text_of(first.func) == text_of(place.value) + b".get":
-        return text_of(first.args[0]) == text_of(place.slice)
+        return text_of(first.args[0]) == text_of(place.slice) and all(map(_is_nothing, first.args[1:] + first.keywords))
     return text_of(first) == text_of(place)
 
 

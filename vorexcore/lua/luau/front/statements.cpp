@@ -260,8 +260,12 @@ static std::size_t size_of_place(std::span<const Token> place, std::span<const T
     if (begins_with_place(code)) return place.size();
     const std::size_t size = size_of_brackets(code);
     if (size == 0 || size == code.size() || !begins_with_place(code.subspan(1))) return 0;
-    const std::string_view next = code[1 + place.size()].written;
-    return next == ")" || next == "or" ? size : 0;
+    const auto rest = code.subspan(1 + place.size(), size - 1 - place.size());
+    // Beside any other default, a sum doesn't begin with the field.
+    constexpr std::string_view nothing[] = {"0", R"("")", "''"};
+    const bool or_nothing =
+        rest.size() == 3 && rest[0].written == "or" && std::ranges::find(nothing, rest[1].written) != std::end(nothing);
+    return rest.size() == 1 || or_nothing ? size : 0;
 }
 
 /// Whether the tokens from `sum` to here say `place + ...`, `place - ...` or `place .. ...`, and nothing looser.
