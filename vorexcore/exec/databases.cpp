@@ -94,11 +94,7 @@ Result<> bind(sqlite3_stmt* statement, const std::string& name, const GameValue&
 GameValue cell(sqlite3_stmt* statement, int column) {
     switch (sqlite3_column_type(statement, column)) {
         case SQLITE_INTEGER: return std::int64_t(sqlite3_column_int64(statement, column));
-        case SQLITE_FLOAT: {
-            // A column of numbers takes the text "1e999" for an infinite one, which would end the game's next sum.
-            constexpr double most = std::numeric_limits<double>::max();
-            return std::clamp(sqlite3_column_double(statement, column), -most, most);
-        }
+        case SQLITE_FLOAT: return nearest_finite(sqlite3_column_double(statement, column));  // of the text "1e999", too
         case SQLITE_BLOB: return sqlite3_column_bytes(statement, column);
         case SQLITE_NULL: return GameValue::unset();
         default: break;

@@ -15,7 +15,7 @@ struct Scene {
     std::string name;
     std::uint8_t layer_at_begin = 0;
     TextLayers text_at_begin;
-    std::vector<std::function<void()>> restore;  // puts back what was there before: screen, sprites, patterns
+    std::function<void()> restore_colors, restore_sprites;  // as they were before
 
     std::vector<std::string> images;
     std::vector<std::uint8_t> layers;

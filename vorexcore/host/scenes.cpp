@@ -81,7 +81,7 @@ void stop_callbacks(Program& program, const Scene& scene) {
     for (const std::string& name : scene.events) program.events->remove(name);
 }
 
-void free_graphics(ExecContext& context, const Scene& scene) {
+void undo_graphics(ExecContext& context, const Scene& scene) {
     const Program& program = context.program;
     for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
     for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
@@ -89,6 +89,7 @@ void free_graphics(ExecContext& context, const Scene& scene) {
         tell(program, C::FreeTexture{image});
         forget_image(context, image);
     }
+    scene.restore_colors();
 }
 
 }  // namespace
@@ -99,10 +100,10 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
                 .layer_at_begin = context.drawing.current_layer,
                 .text_at_begin = context.drawing.text};
     const auto sprites = channel_blocking([&] { return program.world->begin_scene(program.slot); });
-    scene.restore = {
-        [&program, colors = program.graphics->palette.snapshot()] { restore_palette(program, colors); },
-        [&context, sprites] { restore_sprites(context, *sprites); },
+    scene.restore_colors = [&program, colors = program.graphics->palette.snapshot()] {
+        restore_palette(program, colors);
     };
+    scene.restore_sprites = [&context, sprites] { restore_sprites(context, *sprites); };
     channel_blocking([&] {
         program.graphics->open_scenes.begin(context, [&] {
             tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
@@ -120,17 +121,12 @@ void end_scene(ExecContext& context) {
     SceneStack& open = program.graphics->open_scenes;
     const bool is_covered = channel_blocking([&] { return open.is_covered(context); });
     stop_callbacks(program, scene);
-    const auto restore = std::exchange(scene.restore, {});
-    const auto leave_screen = [restore_colors = restore[0]](ExecContext& thread, const Scene& scene) {
-        free_graphics(thread, scene);
-        restore_colors();
-    };
-    if (!is_covered) leave_screen(context, scene);
-    restore[1]();  // the sprites
+    if (!is_covered) undo_graphics(context, scene);
+    std::exchange(scene.restore_sprites, {})();
     context.drawing.text = std::move(scene.text_at_begin);
     context.drawing.current_layer = scene.layer_at_begin;
-    const auto go_back = [&program, is_covered, leave_screen, scene = std::move(scene)](ExecContext& last) {
-        if (is_covered) leave_screen(last, scene);
+    const auto go_back = [&program, is_covered, scene = std::move(scene)](ExecContext& last) {
+        if (is_covered) undo_graphics(last, scene);
         tell(program, C::SceneRestore{});
         if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
     };

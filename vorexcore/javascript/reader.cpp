@@ -69,8 +69,7 @@ private:
 
     GameValue big_integer(JS::BigInt* number) {
         if (std::int64_t fitting = 0; JS::BigIntFits(number, &fitting)) return fitting;
-        constexpr double most = std::numeric_limits<double>::max();
-        return std::clamp(JS::BigIntToNumber(number), -most, most);  // somebody may have typed 400 digits
+        return nearest_finite(JS::BigIntToNumber(number));
     }
 
     GameValue object(JS::HandleValue value, Expected expected) {

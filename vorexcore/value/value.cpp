@@ -70,14 +70,14 @@ std::int64_t to_i64_slowly(const GameValue& value) {
     }
 }
 
+double nearest_finite(double number) {
+    constexpr double most = std::numeric_limits<double>::max();
+    return std::isnan(number) ? 0 : std::clamp(number, -most, most);
+}
+
 double to_f64_slowly(const GameValue& value) {
     switch (value.kind()) {
-        case Kind::STRING: {
-            // Somebody may type "nan" or "1e999", and the first sum that isn't finite ends the program.
-            constexpr double most = std::numeric_limits<double>::max();
-            const double number = parse_float(value.text()).value_or(0);
-            return std::isnan(number) ? 0 : std::clamp(number, -most, most);
-        }
+        case Kind::STRING: return nearest_finite(parse_float(value.text()).value_or(0));
         case Kind::INTEGER: return static_cast<double>(value.as_integer());
         case Kind::COORDINATE: return length(value.as<Coordinate>().parts);
         default: return static_cast<double>(size_of(value));

@@ -208,6 +208,9 @@ std::optional<std::int64_t> parse_integer(std::string_view text);
 /// Also reads the words for infinity and not-a-number; too large is infinite, too small 0.
 std::optional<double> parse_float(std::string_view text);
 
+/// The nearest finite number, and 0 for none at all. Somebody may type "1e999" or "nan", and the first sum that isn't
+/// finite ends a program.
+double nearest_finite(double number);
 /// Whether a FLOAT, or a part of a COORDINATE or RANGE, is infinite or not a number.
 bool has_non_finite(const GameValue& value);
 /// "infinite", "negative infinity" or "not a number (NaN)": the first such part of the value.
