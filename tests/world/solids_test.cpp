@@ -616,6 +616,48 @@ TEST_F(Solids, OfTwoThatListEachOtherTheOneThatWalksInStops) {
         }
 }
 
+TEST_F(Solids, WhoMeetsAnotherAtACornerStandsOnItOrStops) {
+    for (const auto& [falls, walks] : {std::pair<SpriteId, SpriteId>(1, 2), {2, 1}})
+        for (double x = 60; x < 88; x += 0.5) {
+            boundary(wall("floor", -500, 32, 500, 50));
+            sprite(falls, x, -32, "hero"), sprite(walks, 120, 0, "hero");
+            solid(falls, {"hero"}), solid(walks, {"hero"});
+            behave(falls, {acceleration(0, 0.4), velocity(2, 0)}, "falls");
+            behave(walks, {acceleration(0, 0.4), velocity(-0.7, 0)}, "walks");
+            for (int i = 0; i < 100; ++i) {
+                steps(1);
+                ASSERT_FALSE(world.sprites_collide(falls, walks)) << falls << " " << x << " " << i;
+            }
+            world.remove_program(0);
+        }
+}
+
+TEST_F(Solids, OnASlopeNobodyWalksThroughAnotherAndBothHearOfIt) {
+    const struct {
+        double speed, other_speed;  // of the hero below and the foe above
+        double x, other_x;          // after a while
+    } cases[] = {{2, 0, 88, 120}, {0, -2, -92, -60}};
+    for (const auto& [speed, other_speed, x, other_x] : cases)
+        for (const SpriteId hero : {1, 3}) {
+            boundary(wall("floor", -500, 32, 500, 50));
+            Boundary ramp = wall("ramp", 64, -168, 264, 32);
+            ramp.slope = SlopeCorner::SE;
+            boundary(ramp);
+            sprite(hero, 60, -28, "hero"), sprite(2, 120, -88, "foe");
+            solid(hero, {"foe"}), solid(2);
+            behave(hero, {acceleration(0, 0.4), velocity(speed, 0), on_collision()}, "one");
+            behave(2, {acceleration(0, 0.4), velocity(other_speed, 0), on_collision()}, "other");
+            steps(90);
+            EXPECT_NEAR(place(hero).first, x, 0.01) << hero;
+            EXPECT_NEAR(place(2).first, other_x, 0.01) << hero;
+            const std::string own = std::to_string(hero), impact = std::to_string(int(speed));
+            const auto all = records();
+            EXPECT_THAT(all, testing::Contains(own + ",2,hero,foe,LEFT," + impact + ",0"));
+            EXPECT_THAT(all, testing::Contains(testing::HasSubstr("2," + own + ",foe,hero,RIGHT")));
+            world.remove_program(0);
+        }
+}
+
 TEST_F(Solids, ARiderGoesAsFarAsItsCarrierWhateverTheirNumbers) {
     for (const auto& [rider, carrier] : {std::pair<SpriteId, SpriteId>(1, 2), {2, 1}}) {
         boundary(wall("floor", -100, 32, 100, 40)), boundary(wall("kerb", 52, 20, 60, 32));
@@ -628,6 +670,23 @@ TEST_F(Solids, ARiderGoesAsFarAsItsCarrierWhateverTheirNumbers) {
         EXPECT_EQ((Places{place(carrier), place(rider)}), (Places{{20, 0}, {20, -32}})) << rider;
         world.remove_program(0);
     }
+}
+
+TEST_F(Solids, AHeroClimbsASlopeWithAnotherOnItsHead) {
+    boundary(wall("floor", -500, 32, 500, 50));
+    Boundary ramp = wall("ramp", 64, -168, 264, 32);
+    ramp.slope = SlopeCorner::SE;
+    boundary(ramp);
+    for (const SpriteId id : {1, 2}) {
+        sprite(id, 0, id == 1 ? 0 : -32, "hero");
+        solid(id, {"hero"});
+        behave(id, {acceleration(0, 0.4)}, "fall");
+    }
+    steps(2);
+    behave(1, {velocity(2, 0)}, "walk");
+    steps(50);
+    EXPECT_EQ(place(1), std::pair(100., -68.));
+    EXPECT_NEAR(place(2).second, -100, 0.01);
 }
 
 TEST_F(Solids, SettingTheVelocityThatWasReadLeavesGravityOn) {

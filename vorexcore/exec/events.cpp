@@ -44,6 +44,7 @@ std::optional<EventTable::Handler> EventTable::fired(std::string_view event) {
     std::unique_lock hold(lock);
     Event& found = events[upper_case(event)];
     ++found.count;
+    last[upper_case(event)] = ++firings;
     auto handler = found.handler;
     hold.unlock();
     found.counted.notify_all();
@@ -55,6 +56,27 @@ std::uint64_t EventTable::count(std::string_view event) {
     Event& found = events[upper_case(event)];
     found.awaited = true;
     return found.count;
+}
+
+/// The last event that this thread has fired.
+struct OwnFiring {
+    const ExecContext* context = nullptr;
+    std::uint64_t place = 0;
+    Clock::time_point time;
+};
+static thread_local OwnFiring own_firing;
+
+void note_own_firing(ExecContext& context) {
+    std::lock_guard hold(context.program.events->lock);
+    own_firing = {&context, context.program.events->firings + 1, Clock::now()};
+}
+
+std::uint64_t EventTable::count_before_answers(std::string_view event, const ExecContext& context) {
+    const std::uint64_t now = count(event);
+    if (own_firing.context != &context || own_firing.time < context.last_look) return now;
+    std::lock_guard hold(lock);
+    const auto found = last.find(upper_case(event));
+    return found != last.end() && found->second > own_firing.place ? now - 1 : now;
 }
 
 bool EventTable::is_expected(std::string_view event) const {
@@ -302,7 +324,7 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
             go_on_after_end(own);
             if (firing->finished) *firing->finished = !own.stopped();
         },
-        how);
+        how, ThreadTable::Begin::in_order);
 }
 
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments) {
@@ -320,10 +342,9 @@ void send_event(ExecContext& context, EventCall event) {
     if (context.stopped()) return;
     if (event.target != EventCall::here && context.program.route_event)
         return context.program.route_event(context, std::move(event));
-    if (event.sync)
-        fire_event_now(context, event.name, std::move(event.arguments));
-    else
-        fire_event(context, event.name, std::move(event.arguments));
+    if (event.sync) return fire_event_now(context, event.name, std::move(event.arguments));
+    note_own_firing(context);
+    fire_event(context, event.name, std::move(event.arguments));
 }
 
 void run_render_callbacks(ExecContext& context) {

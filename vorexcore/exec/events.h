@@ -41,6 +41,9 @@ public:
     /// It has a handler, or somebody has waited for it.
     bool is_expected(std::string_view event) const;
     std::optional<Handler> handler(std::string_view event) const;
+    /// The same, but without those firings that came after the thread's own last one, unless it has waited since: they
+    /// may be the answer.
+    std::uint64_t count_before_answers(std::string_view event, const ExecContext& context);
     /// Waits for a firing after the first `seen` ones; false when the time is up or a stop came first.
     bool wait(std::string_view event, std::uint64_t seen, std::chrono::steady_clock::time_point until,
               const std::stop_token& stop);
@@ -56,6 +59,9 @@ private:
                                                              std::chrono::hours(1)};
     mutable std::mutex lock;
     std::map<std::string, Event, std::less<>> events;
+    std::map<std::string, std::uint64_t, std::less<>> last;  // place of each event's last firing among all
+    std::uint64_t firings = 0;
+    friend void note_own_firing(ExecContext& context);
 };
 
 /// What runs after each tick of the world.

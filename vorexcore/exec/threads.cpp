@@ -15,6 +15,7 @@
 
 namespace vorex {
 
+using Clock = std::chrono::steady_clock;
 constexpr std::size_t most_reserved = 4;  // so that no program takes the last threads from all others
 
 struct ThreadTable::Run {
@@ -38,11 +39,28 @@ struct ThreadTable::Run {
     }
 };
 
+void ThreadTable::end_turn(const ExecContext& context) {
+    if (has_turn != &context) return;
+    {
+        std::lock_guard hold(lock);
+        if (has_turn != &context) return;  // it was over
+        has_turn = nullptr;
+        if (in_order.empty()) return;
+    }
+    arrived.notify_one();
+}
+
+ThreadTable::Runs* ThreadTable::next() {
+    if (!in_order.empty() && (!has_turn || std::chrono::steady_clock::now() >= turn_ends)) return &in_order;
+    return waiting.empty() ? nullptr : &waiting;
+}
+
 void ThreadTable::carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold) {
     hold.unlock();
     (*run)->run();
     Runs done;  // what the body holds is let go outside the lock, and may start more
     hold.lock();
+    if (has_turn == (*run)->context.get()) has_turn = nullptr;
     done.splice(done.end(), among, run);
     hold.unlock();
     done.clear();
@@ -54,19 +72,29 @@ void ThreadTable::carry_out(Runs& among, Runs::iterator run, std::unique_lock<st
 void ThreadTable::work(Worker& worker) {
     constexpr auto patience = std::chrono::seconds(2);
     std::unique_lock hold(lock);
-    const auto is_awaited = [&] { return joining || !waiting.empty(); };
     for (;;) {
         ++idle;
-        if (shared == 1)
-            arrived.wait(hold, is_awaited);
-        else
-            arrived.wait_for(hold, patience, is_awaited);
+        Runs* from = nullptr;
+        for (auto leaves = Clock::now() + patience; !(from = next());) {
+            if (in_order.empty() && joining) break;
+            if (!in_order.empty() && !std::exchange(is_watched, true)) {
+                arrived.wait_until(hold, turn_ends);
+                is_watched = false;
+            } else if (shared == 1) {
+                arrived.wait(hold);
+            } else if (arrived.wait_until(hold, leaves) == std::cv_status::timeout) {
+                if (in_order.empty() && waiting.empty() && shared > 1) break;
+                leaves = Clock::now() + patience;
+            }
+        }
         --idle;
-        if (!waiting.empty()) {
-            const auto run = waiting.begin();
-            running.splice(running.end(), waiting, run);
+        if (from) {
+            const auto run = from->begin();
+            if (from == &in_order) has_turn = (*run)->context.get(), turn_ends = Clock::now() + longest_turn;
+            running.splice(running.end(), *from, run);
+            if (!in_order.empty() && idle) arrived.notify_one();  // who sees when this turn is over
             carry_out(running, run, hold);
-        } else if (joining || shared > 1) {
+        } else {
             break;
         }
     }
@@ -84,21 +112,23 @@ std::list<ThreadTable::Worker> ThreadTable::take_ended() {
     return ended;
 }
 
-void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how) {
+void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how, Begin when) {
     std::list<Worker> ended;
     {
         std::lock_guard hold(lock);
-        if (waiting.size() == most_waiting) {
+        const auto waiting_now = [this] { return waiting.size() + in_order.size(); };
+        if (waiting_now() == most_waiting) {
             if (!std::exchange(warned_of_dropping, true))
                 warn("[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'",
                      most_waiting, name);
             return;
         }
-        waiting.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
-        if (waiting.size() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
+        Runs& line = when == Begin::in_order ? in_order : waiting;
+        line.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
+        if (waiting_now() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
             warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended",
                  most_at_once);
-        if (waiting.size() > idle && shared < most_at_once) {
+        if (waiting_now() > idle && shared < most_at_once) {
             Worker& worker = workers.emplace_back();
             try {
                 worker.thread = start_thread([this, &worker] { work(worker); }, shared < most_reserved);
@@ -106,7 +136,7 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
             } catch (const std::system_error&) {
                 workers.pop_back();
                 if (shared == 0) {  // nobody is left to run it later
-                    waiting.pop_back();
+                    line.pop_back();
                     throw;
                 }
             }
@@ -142,7 +172,7 @@ bool ThreadTable::any(const std::function<bool(Run&)>& test) const {
     std::lock_guard hold(lock);
     const auto holds = [&](auto& run) { return test(*run); };
     return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds) ||
-           std::ranges::any_of(on_their_own, holds);
+           std::ranges::any_of(in_order, holds) || std::ranges::any_of(on_their_own, holds);
 }
 
 bool ThreadTable::stop(std::string_view name) {
@@ -169,7 +199,7 @@ bool ThreadTable::is_running(std::string_view name) const {
 
 bool ThreadTable::is_full() const {
     std::lock_guard hold(lock);
-    return running.size() + waiting.size() >= most_at_once;
+    return running.size() + waiting.size() + in_order.size() >= most_at_once;
 }
 
 void ThreadTable::join_all() {

@@ -1,5 +1,7 @@
 // The threads that a program starts beside its main one.
 #pragma once
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <list>
@@ -24,15 +26,21 @@ public:
     /// `asked` is given by stop(), at the latest.
     using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
     enum class Stop : std::uint8_t { at_next_statement, when_asked };  // the latter: the body looks at `asked` itself
+    /// In order: when what was started so before it has ended, sleeps, or has run for `longest_turn`.
+    enum class Begin : std::uint8_t { at_once, in_order };
+    static constexpr std::chrono::milliseconds longest_turn{5};
 
     ~ThreadTable() { join_all(); }
 
     /// Runs `body` on another thread with the context that was made for it.
-    void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement);
+    void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement,
+               Begin when = Begin::at_once);
     /// For what may run for ever, and so can't wait for another to end: it gets a thread of its own. False: too many
     /// have one.
     bool start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body,
                        Stop how = Stop::at_next_statement);
+    /// What was started in order is about to sleep: the next may begin.
+    void end_turn(const ExecContext& context);
     /// Asks what runs under that name to stop; false when there is nothing.
     bool stop(std::string_view name);
     void stop_all();
@@ -51,12 +59,16 @@ private:
     };
     using Runs = std::list<std::shared_ptr<Run>>;
     void work(Worker& worker);
+    Runs* next();  // the list whose first may begin now
     void carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold);
     std::list<Worker> take_ended();
     bool any(const std::function<bool(Run&)>& test) const;
 
     mutable std::mutex lock;
-    Runs waiting, running, on_their_own;  // the first in the order in which they came
+    Runs waiting, in_order, running, on_their_own;  // the first two in the order in which they came
+    std::atomic<const ExecContext*> has_turn = nullptr;  // holds back those in order, until `turn_ends` at the latest
+    std::chrono::steady_clock::time_point turn_ends;
+    bool is_watched = false;  // an idle worker looks out for that
     std::list<Worker> workers;
     std::size_t shared = 0;  // workers that run what waits
     std::size_t idle = 0;    // those of them that wait a while for more

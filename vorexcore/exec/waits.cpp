@@ -6,6 +6,7 @@
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/random.h"
+#include "vorexcore/exec/threads.h"
 
 namespace vorex {
 
@@ -25,7 +26,9 @@ void delay_until(ExecContext& context, std::string_view event, std::optional<dou
     EventTable& events = *context.program.events;
     const auto until =
         milliseconds ? time_after(duration_of(*milliseconds)) : std::chrono::steady_clock::time_point::max();
-    events.wait(event, events.count(event), until, context.stopping);
+    const auto seen = events.count_before_answers(event, context);
+    context.program.threads->end_turn(context);
+    events.wait(event, seen, until, context.stopping);
     context.look_anew();
 }
 

@@ -80,13 +80,23 @@ void InputState::press(const std::string& text, std::uint32_t scancode) {
     typed = {text, std::make_shared<std::atomic<bool>>(false)};
     if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
     if (keys.empty()) ++first_presses, pressed.notify_all();
-    if (keys.size() < most_keys) keys.push_back(std::move(key));
+    if (keys.size() == most_keys) return;
+    pressed_at[key.name] = std::chrono::steady_clock::now();
+    keys.push_back(std::move(key));
 }
 
 /// With another key held it may have another name by now: what went down as a 1 comes up as a ! when Shift has come.
 void InputState::release(std::string_view name, std::uint32_t scancode) {
     std::lock_guard hold(lock);
-    std::erase_if(keys, [&](const Key& key) { return key.name == name || (scancode && key.scancode == scancode); });
+    const auto now = std::chrono::steady_clock::now();
+    std::erase_if(short_presses, [&](const auto& key) { return key.second <= now; });
+    std::erase_if(keys, [&](const Key& key) {
+        if (key.name != name && (!scancode || key.scancode != scancode)) return false;
+        const Time until = pressed_at[key.name] + shortest_press;
+        pressed_at.erase(key.name);
+        if (now < until && short_presses.size() < most_keys) short_presses.emplace_back(key.name, until);
+        return true;
+    });
 }
 
 void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointing.y = y; }
@@ -94,12 +104,15 @@ void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointin
 void InputState::button(std::uint8_t number, bool pressed) {
     const auto bit = static_cast<std::uint8_t>(1u << number % 8);
     if (pressed && !pointing.buttons) pointing.press_x = pointing.x, pointing.press_y = pointing.y;
+    if (pressed) button_pressed[number % 8] = std::chrono::steady_clock::now();
     pointing.buttons = static_cast<std::uint8_t>(pressed ? pointing.buttons | bit : pointing.buttons & ~bit);
 }
 
 bool InputState::key_down(std::string_view key) const {
     std::lock_guard hold(lock);
-    return std::ranges::find(keys, key, &Key::name) != keys.end();
+    if (std::ranges::find(keys, key, &Key::name) != keys.end()) return true;
+    const auto now = std::chrono::steady_clock::now();
+    return std::ranges::any_of(short_presses, [&](const auto& one) { return one.first == key && now < one.second; });
 }
 
 InputState::Typed InputState::last_key() const {
@@ -121,7 +134,11 @@ bool InputState::wait_for_key(const std::stop_token& stop) {
 
 Pointer InputState::pointer() const {
     std::lock_guard hold(lock);
-    return pointing;
+    Pointer now = pointing;
+    const auto since = std::chrono::steady_clock::now() - shortest_press;
+    for (unsigned button = 0; button < 8; ++button)
+        if (button_pressed[button] > since) now.buttons = static_cast<std::uint8_t>(now.buttons | 1u << button);
+    return now;
 }
 
 std::int64_t InputState::take_wheel(Wheel axis) {

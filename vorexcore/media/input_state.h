@@ -43,6 +43,8 @@ struct ScreenFacts {
 class InputState {
 public:
     static constexpr std::size_t most_gamepads = 4;
+    /// What goes down stays down for so long, or a game that looks once in each frame would miss a short tap.
+    static constexpr std::chrono::milliseconds shortest_press{50};
 
     /// Takes an event of the client; false when it is none that tells of input.
     bool apply(const GfxEvent& event);
@@ -86,6 +88,10 @@ private:
         bool operator==(const Key&) const = default;
     };
     std::vector<Key> keys;  // held
+    using Time = std::chrono::steady_clock::time_point;
+    std::vector<std::pair<std::string, Time>> short_presses;  // let go already, with the time until which they count
+    std::map<std::string, Time> pressed_at;
+    std::array<Time, 8> button_pressed{};
     Typed typed{{}, std::make_shared<std::atomic<bool>>(false)};
     Pointer pointing;
     std::array<std::int64_t, 2> wheel{};

@@ -17,6 +17,11 @@ bool meet_at_corner(const CollisionBox& a, const CollisionBox& b) {
     return !overlap(a.x1, a.x2, b.x1, b.x2) && !overlap(a.y1, a.y2, b.y1, b.y2);
 }
 
+Edge opposite(Edge edge) {
+    constexpr Edge others[] = {Edge::BOTTOM, Edge::TOP, Edge::RIGHT, Edge::LEFT, Edge::SLOPE};
+    return others[std::size_t(edge)];
+}
+
 /// Something that a sprite touches.
 struct Found {
     Found(const WorldBoundary& boundary, Edge edge, bool holds = false)
@@ -104,9 +109,14 @@ std::vector<Found> touched_sprites(SpriteWorld::World& world, const Sprite& spri
             !rooms_fit(sprite.state.room, other.state.room))
             return;
         const bool listed = lists(sprite, other) || lists(other, sprite);
-        if (listed ? meet_at_corner(box, there) : !overlap(box, there)) return;
-        if (outlines_meet(sprite, other, listed ? touching_within : 0, &effort))
-            all.emplace_back(other, met_edge(wide, there));
+        if (!listed && !overlap(box, there)) return;
+        Edge edge = met_edge(wide, there);
+        if (listed && meet_at_corner(box, there)) {  // which counts when it stops the other one, as on slopes
+            const auto stops = std::ranges::find(other.holds, std::optional(sprite.id), &Hold::sprite);
+            if (stops == other.holds.end()) return;
+            edge = opposite(stops->edge);
+        }
+        if (outlines_meet(sprite, other, listed ? touching_within : 0, &effort)) all.emplace_back(other, edge);
     });
     world.glances += effort / 4;
     return in_order(std::move(all));
@@ -162,11 +172,6 @@ double CollisionBox::*side_of(Edge edge) {
     constexpr double CollisionBox::*sides[] = {&CollisionBox::y1, &CollisionBox::y2, &CollisionBox::x1,
                                                &CollisionBox::x2};
     return sides[std::size_t(edge)];
-}
-
-Edge opposite(Edge edge) {
-    constexpr Edge others[] = {Edge::BOTTOM, Edge::TOP, Edge::RIGHT, Edge::LEFT, Edge::SLOPE};
-    return others[std::size_t(edge)];
 }
 
 }  // namespace

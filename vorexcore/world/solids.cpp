@@ -64,7 +64,6 @@ struct Holding {
     std::vector<Obstacle> obstacles;
     CollisionBox searched;  // for sprites
     Point ride;             // how far what it stands on has carried it
-    double sideways = 0;    // how far it moves
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
     double led = 0;         // how far slopes may lead it up or down
     bool follows_ground = sprite.support.top || sprite.support.slope;
@@ -117,17 +116,21 @@ struct Holding {
                 !rooms_fit(state.room, one.state.room))
                 return;
             const bool is_due = one.awake && one.held_in != world.tick && can_be_held(one),
-                       is_mutual = is_due && lists(one, sprite);
+                       is_mutual = can_be_held(one) && lists(one, sprite);
             if (is_due && !is_mutual && world.waiting_to_hold < most_waiting_to_hold) return first.push_back(&one);
             Obstacle found{one.box, movement(one), nullptr, &one, one.state.one_way};
             if (lay_in(found) && (is_squeezed(sprite, one) || is_squeezed(one, sprite)))
                 return squeezers.push_back(one.id);
-            // One that has yet to be stopped by this sprite counts where it stood, or it would shove this one along.
-            // If it stands on this one, whatever carries this one carries it too.
-            if (is_mutual && sprite.collides() && state.one_way == OneWayFace::NONE) {
+            // Of two that hold each other, the first is stopped by the place where the other stood. So that place is
+            // free, and the other is stopped on its way from there, unless something has pressed the first one into it.
+            const bool holds_it = is_mutual && sprite.collides() && state.one_way == OneWayFace::NONE;
+            if (holds_it && is_due) {
                 found.box = shifted(found.box, {-found.moved.x, -found.moved.y});
                 found.moved = {};
+                // If it stands on this one, whatever carries this one carries it too.
                 if (one.support.sprite == sprite.id) found.box = shifted(found.box, found.moved = ride);
+            } else if (holds_it && !overlap(from, one.box)) {
+                found.moved = {};
             }
             obstacles.push_back(found);
         });
@@ -157,8 +160,9 @@ struct Holding {
     }
 
     /// Sprites may have pushed it anywhere. Boundaries have the last word: it goes that way again, among them alone.
-    void let_boundaries_win() {
-        if (std::ranges::none_of(sprite.holds, [](const Hold& hold) { return bool(hold.sprite); })) return;
+    /// Whether that brings it elsewhere.
+    bool let_boundaries_win() {
+        if (std::ranges::none_of(sprite.holds, [](const Hold& hold) { return bool(hold.sprite); })) return false;
         std::vector<Obstacle> met = std::exchange(obstacles, {});
         follows_ground = false;
         find_boundaries();
@@ -170,18 +174,22 @@ struct Holding {
             return std::ranges::any_of(
                 met, [&](const Obstacle& one) { return is_it(one, hold) && !lies_at(one, hold.edge); });
         });
-        // In a heap it lies in others from the start, and goes on leaving them.
-        const bool is_pressed = to != pushed_to;
-        const bool in_heap = std::ranges::any_of(met, [&](const Obstacle& one) { return one.sprite && lay_in(one); });
         obstacles = std::move(met);
+        return to != pushed_to;
+    }
+    /// What has come into it, since it couldn't give way, passes through it from now on.
+    void note_squeezers(bool is_pressed) {
+        // In a heap it lies in others from the start, and goes on leaving them.
+        const bool in_heap =
+            std::ranges::any_of(obstacles, [&](const Obstacle& one) { return one.sprite && lay_in(one); });
+        if (in_heap && !is_pressed) return;
         if (!in_heap && !contains(searched, to)) {  // there may be others
             obstacles.clear();
             squeezers.clear();
             find_sprites();
         }
         for (const Obstacle& one : obstacles)
-            if (one.sprite && one.only == OneWayFace::NONE && overlap(to, one.box) && (is_pressed || !lay_in(one)))
-                squeezers.push_back(one.sprite->id);
+            if (one.sprite && one.only == OneWayFace::NONE && overlap(to, one.box)) squeezers.push_back(one.sprite->id);
     }
     static bool is_it(const Obstacle& one, const Hold& hold) {
         return hold.sprite ? one.sprite && one.sprite->id == *hold.sprite : one.boundary == hold.boundary;
@@ -211,7 +219,8 @@ struct Holding {
                 if (to.x1 < start - equal_within) left.consider(start, {Edge::LEFT, one.boundary, {}}, start > left.at);
                 continue;
             }
-            if (!overlap(before.y1, before.y2, box.y1, box.y2)) continue;
+            // What comes into it past a corner shoves it aside, not into the ground.
+            if (!overlap(before.y1, before.y2, box.y1, box.y2) && !overlap(shifted(from, ride), box)) continue;
             const Hold held{Edge::LEFT, one.boundary, one.sprite ? std::optional(one.sprite->id) : std::nullopt};
             const bool tip = one.has_tip_beside(before);
             if ((one.has(Edge::LEFT) || tip) && before.x2 <= box.x1 + equal_within && to.x2 > box.x1 + equal_within &&
@@ -228,7 +237,7 @@ struct Holding {
         if (!sprite.support.slope) return false;
         const bool is_tip = face.has_tip_beside(before) && is_floor(*face.slope());
         const double top = is_tip ? face.box.y2 : face.box.y1;
-        if (before.y2 - top > std::abs(sideways) + equal_within) return false;
+        if (before.y2 - top > std::abs(to.x1 - from.x1) + equal_within) return false;
         lift = std::min(lift, top);
         return true;
     }
@@ -262,29 +271,42 @@ struct Holding {
         }
     }
 
-    /// A slope may lead to where there is no room: up to a ceiling, or down to the floor.
+    /// Whether it stands on this one alone, which is about to take it along.
+    bool goes_along(SpriteId id) const {
+        const Sprite* one = world.find(id);
+        return one && one->held_in != world.tick && one->support.sprite == sprite.id && !one->support.slope;
+    }
+    /// A slope may lead to where there is no room: up to a ceiling or somebody's corner, or down to the floor.
     void stop_where_it_narrows() {
         if (led == 0) return;
-        const auto room_at = [this](double x) {
+        std::optional<SpriteId> in_the_way;
+        const auto has_room_at = [&](double x) {
             double floor = endless, ceiling = -endless;
+            std::optional<SpriteId> below, above;
             each_surface(
                 shifted(from, {x - from.x1, 0}),
-                [&](const Hold& hold, double at) { floor = hold.boundary ? std::min(floor, at) : floor; },
-                [&](const Hold& hold, double at) { ceiling = hold.boundary ? std::max(ceiling, at) : ceiling; });
-            return floor - ceiling;
+                [&](const Hold& hold, double at) {
+                    if (at < floor) floor = at, below = hold.sprite;
+                },
+                [&](const Hold& hold, double at) {
+                    if (at > ceiling && !(hold.sprite && goes_along(*hold.sprite))) ceiling = at, above = hold.sprite;
+                });
+            if (floor - ceiling >= from.y2 - from.y1 - equal_within) return true;
+            in_the_way = above ? above : below;
+            return false;
         };
-        const double needed = std::min(from.y2 - from.y1 - equal_within, room_at(from.x1));
-        if (room_at(to.x1) >= needed) return;
+        if (has_room_at(to.x1)) return;
         double free = from.x1, tight = to.x1;
         for (int halves = 0; halves < 30; ++halves) {
             const double middle = (free + tight) / 2;
-            (room_at(middle) >= needed ? free : tight) = middle;
+            (has_room_at(middle) ? free : tight) = middle;
         }
         tried += 32 * obstacles.size();
         // It stays clear of what begins there, or the next step would find it beyond.
         const double way = free - from.x1, clear = std::abs(way) - equal_within;
         const int direction = to.x1 > from.x1 ? 1 : -1;
         to = shifted(to, {from.x1 - to.x1 + (clear > equal_within ? direction * clear : 0), 0});
+        if (in_the_way) sprite.holds.push_back({direction > 0 ? Edge::LEFT : Edge::RIGHT, nullptr, in_the_way});
         bounce(&Vector::x, &SpriteState::vx, direction);
     }
 
@@ -302,16 +324,17 @@ struct Holding {
                 const bool rests = pull > 0 && std::abs(to.y2 - surface) <= equal_within;
                 if (to.y2 > surface + equal_within || rests)
                     down.consider(surface, hold, surface < down.at);
-                else if (follows_ground && sinks && surface <= reach + equal_within &&
-                         (hold.edge == Edge::SLOPE || sprite.support.slope))
+                else if (follows_ground && sinks && surface <= reach + equal_within)
                     ground.consider(surface, hold, surface < ground.at);
             },
             [&](const Hold& hold, double surface) {
                 if (to.y1 < surface - equal_within) up.consider(surface, hold, surface > up.at);
             });
+        const bool slopes =
+            sprite.support.slope || std::ranges::find(ground.holds, Edge::SLOPE, &Hold::edge) != ground.holds.end();
         if (!down.holds.empty())
             held_upright(down, down.at - to.y2, 1);
-        else if (!ground.holds.empty())
+        else if (!ground.holds.empty() && slopes)
             held_upright(ground, ground.at - to.y2, 1);
         if (!up.holds.empty() && to.y1 < up.at) held_upright(up, up.at - to.y1, -1);
     }
@@ -325,8 +348,9 @@ struct Holding {
             bounce(&Vector::y, &SpriteState::vy, direction);
     }
 
+    /// Still, since the step began.
     bool is_inside(const Obstacle& one) const {
-        return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) &&
+        return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) && lay_in(one) &&
                (!one.slope() || gap_to_line(one.box, *one.slope(), to) < -equal_within);
     }
     struct Way {
@@ -384,7 +408,7 @@ struct Holding {
         }
         return clear ? clear : shortest;
     }
-    /// A statement put it there, or things closed in on it.
+    /// A statement put it there, or it has grown.
     void push_out() {
         for (int pushes = 0; pushes < 4; ++pushes) {
             const std::optional<Way> best = way_out();
@@ -519,12 +543,11 @@ void SpriteWorld::World::hold_now(Sprite& sprite) {
     holding.from = box_at(sprite, sprite.from);
     holding.to = box_at(sprite, {state.x, state.y});
     const CollisionBox wanted = holding.to;
-    holding.sideways = wanted.x1 - holding.from.x1;
     holding.find_boundaries();
     holding.find_sprites();
     if (!holding.obstacles.empty()) {
         holding.meet_obstacles();
-        holding.let_boundaries_win();
+        holding.note_squeezers(holding.let_boundaries_win());
         glances += holding.tried / 8;
     }
 

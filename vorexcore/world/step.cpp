@@ -186,7 +186,13 @@ private:
         }
         if (sprite.parent) return carried.push_back(&sprite);
         sprite.box = box_at(sprite, {state.x, state.y});
-        world.grid.place_soon(sprite, swept(sprite.box, movement(sprite)));
+        const Point by = movement(sprite);
+        CollisionBox passed = swept(sprite.box, by);
+        if (can_be_held(sprite)) {  // slopes may yet lead it up or down
+            passed.y1 -= std::abs(by.x) + 1;
+            passed.y2 += std::abs(by.x) + 1;
+        }
+        world.grid.place_soon(sprite, passed);
     }
     void bend(Sprite& tip) {
         tip.stuck = !world.glances.take(tip, [&] { world.bend(tip); });
