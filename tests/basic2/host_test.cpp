@@ -33,6 +33,8 @@ TEST(Host, PrintLenAndFor) {
         {"FOR i = [1, 2] !! step(2)\n PRINT i\nNEXT", "1\n2\n"},
         {"FOR i = 0 TO 640 !! step(640 / 2)\n PRINT i\nNEXT", "0\n320\n640\n"},
         {"FOR i = 0 TO 4 !! step(2.5)\nNEXT", "1 VOREX BASIC: `FOR` moves by whole numbers, and 2.5 isn't one!"},
+        {"s = {}\nFOR i = 1 TO 2 !! step(s.step)\n PRINT i\nNEXT", "1\n2\n"},
+        {"FOR i = [1, 2] !! step(0.5)\n PRINT i\nNEXT", "1\n2\n"},
         {"FOR i = 1 TO 2 !! step(0)\nNEXT", "1 VOREX BASIC: A step of 0 would never get anywhere!"},
     });
 }
@@ -69,6 +71,8 @@ PRINT f, readline(f), readline(f), readline(f), readline(f), readline(f))",
          "1  1 [2.0] end NULL NULL\n"},
         {"SAVETEXT \"s.txt\", {a: 1}\nPRINT loadtext(\"s.txt\")", "{a: 1}\n"},
         {"WRITE 1.0, 2", "1 VOREX BASIC: WRITE takes a file that `OPEN` gave, and this is a float"},
+        {"f = open(\"a\", \"w\")\nf = open(\"a\", \"a\")",
+         "2 VOREX BASIC: OPEN doesn't know \"a\": `!! output` writes a file afresh, and `!! append` adds to it"},
         {"f = open(\"a\") !! output append",
          "1 VOREX BASIC: OPEN writes a file afresh with `output` or adds to it with `append`, and this has both"},
         {"DO\n f = open(\"main.vorex\")\nLOOP",

@@ -14,8 +14,6 @@ TEST(PythonValues, crossBothWays) {
         {"vorex.clone(((0, 0), (10, 10)))", "((0.0, 0.0), (10.0, 10.0))"},
         {"vorex.clone({'NAME$': 'a', 'In': {'X': [1]}})", "{'name': 'a', 'in': {'x': [1]}}"},
         {"vorex.clone([[1, 2], [3], []])", "[[1, 2], [3], []]"},
-        {"vorex.clone([-2**63, 2**63, -10**20])", "[-9223372036854775808, 9.223372036854776e+18, -1e+20]"},
-        {"vorex.clone([-10**400, (10**400, -1)])", "[-1.7976931348623157e+308, (1.7976931348623157e+308, -1.0)]"},
         {"vorex.clone({'a\\ud83d': '\\ud83d' + '\\ude00\\ude00'}) == {'a\\ufffd': '\\U0001f600\\ufffd'}", "True"},
         {"vorex.clone([[[1, 2], [3, 4]], [[5, 6], [7, 8]]])", "[[[1, 2], [3, 4]], [[5, 6], [7, 8]]]"},
         {"vorex.clone(vorex.Mutation([(1, 2)]))", "[(1.0, 2.0)]"},
@@ -28,6 +26,7 @@ TEST(PythonValues, crossBothWays) {
 
 TEST(PythonValues, areRefusedWithTheirReason) {
     constexpr PythonCase cases[] = {
+        {"vorex.clone(2**63)", "OverflowError: int too big to convert"},
         {"vorex.clone(float('-inf'))", "ValueError: Vorex numbers must be finite, and this one is -inf"},
         {"vorex.clone((0, float('nan')))", "ValueError: Vorex numbers must be finite, and this one is NaN"},
         {"vorex.clone((1, 'a'))", "TypeError: a coordinate is a tuple of numbers, and this one holds a str"},
@@ -60,7 +59,9 @@ TEST(PythonCalls, areBoundByPositionAndByName) {
         {"vorex.cooldown(1, 2, 3)",
          "TypeError: cooldown() takes ticks and an optional resolution; name the key with key="},
         {"vorex.cooldown(30, ticks=30)", "TypeError: cooldown() has no parameter called ticks"},
-        {"[vorex.cooldown(ticks, None, key='a') for ticks in (1e300, 1e300, 0, 'text')]", "[True, False, True, True]"},
+        {"[vorex.cooldown(ticks, None, key='a') for ticks in (1e300, 1e300, 0)]", "[True, False, True]"},
+        {"vorex.cooldown('a', 60)",
+         "TypeError: cooldown() begins with its ticks, and \"a\" is no number: that may be its `key`"},
     };
     expect_cases(cases);
 }

@@ -52,7 +52,7 @@ TEST(Messages, EveryCodeIsRaisedByATest) {
         const std::string code = " " + std::string(read.code);
         EXPECT_TRUE(raised.find(code + " ") != raised.npos || raised.find(code + "\n") != raised.npos) << code;
     }
-    EXPECT_EQ(codes, 179);
+    EXPECT_EQ(codes, 180);
 }
 
 }  // namespace

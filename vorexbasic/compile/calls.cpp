@@ -123,8 +123,11 @@ void Compiler::compile_keyword_call(const Basic2Stage& stage, std::function<void
     call.last_argument = std::move(last_argument);
     if (call.is_plain()) {
         const std::string shown = capital_letters(name_after_last_dot(call.keyword->name));
-        if (const Parameter* missing = call.missing())
-            refuse("missing-argument", {{"name", shown}, {"param", missing->name}});
+        if (const Parameter* missing = call.missing()) {
+            const bool in_brackets = call.arguments.size() == 1 && call.arguments[0].kind == Kind::coordinate;
+            refuse(in_brackets ? "missing-beside-coordinate" : "missing-argument",
+                   {{"name", shown}, {"param", missing->name}});
+        }
         if (call.has_too_many())
             refuse("too-many-arguments",
                    {{"name", shown}, {"count", call.open_places()}, {"given", call.arguments.size()}});
@@ -164,7 +167,7 @@ void Compiler::compile_call(const CallSite& call) {
 
 void Compiler::emit_call(const CallSite& call) {
     const FunctionDeclaration* function = call.callee.function;
-    if (function && function->name == "error" && !call.arguments.empty()) {
+    if (function && function->name == "error" && !find_local(function->name) && !call.arguments.empty()) {
         const Basic2Expr& code = call.arguments[0];
         if (code.kind == Kind::text && !code.spread && !program.messages->find(code.text))
             refuse("error-code-unknown", {{"code", code.text}});

@@ -121,6 +121,18 @@ void Compiler::compile_member(const Basic2Expr& member) {
     if (compile_shared(member)) return;
     refuse_missing_member(member);
     const Basic2Expr& base = member.operands[0];
+    const std::string* hidden = base.kind == Kind::name ? lookup_global(dotted_name(member)) : nullptr;
+    if (hidden && symbols.globals.enum_members.contains(*hidden)) {  // by a variable, if that has such a member
+        compile_expression(base);
+        emit(Op::HasMember, member_name(member.text));
+        const std::uint32_t has_it = emit(Op::JumpIfTrue);
+        emit(Op::LoadGlobal, global_slot(*hidden));
+        const std::uint32_t done = emit(Op::Jump);
+        patch_jump(has_it);
+        compile_expression(base);
+        emit(Op::GetMember, member_name(member.text));
+        return patch_jump(done);
+    }
     if (base.kind == Kind::self && !own_method(member.text)) {
         const std::uint32_t field = field_index(member.text);
         emit(Op::LocalField, self_slot(), field);
@@ -195,8 +207,9 @@ void Compiler::compile_chain(const Chain& chain) {
 void Compiler::compile_stage(const Basic2Stage& stage) {
     switch (stage.kind) {
         case Basic2Stage::Kind::expression:
-            if (stage.modifiers.empty()) return compile_expression(stage.arguments[0]);
-            return compile_modified_call(stage.arguments[0], stage.modifiers);
+            if (!stage.modifiers.empty()) return compile_modified_call(stage.arguments[0], stage.modifiers);
+            if (!stage.name.empty()) return compile_line_call(stage.arguments[0], stage.name);
+            return compile_expression(stage.arguments[0]);
         case Basic2Stage::Kind::keyword:
             if (!stage.for_future.empty()) return compile_by_variable(stage);
             if (!stage.text_block) return compile_keyword_call(stage);
@@ -227,6 +240,25 @@ void Compiler::compile_modified_call(const Basic2Expr& call, std::span<const Mod
     compile_call({callee, std::span(call.operands).subspan(1), modifiers});
 }
 
+/// A line that begins with a function's name calls that, unless a local of the name holds another function.
+void Compiler::compile_line_call(const Basic2Expr& call, const std::string& function) {
+    if (!find_local(call.operands[0])) return compile_expression(call);
+    const std::uint32_t holds_function = emit_jump_if_type(call.operands[0], "FUNCTION");
+    compile_call({{&table.functions.at(function)}, std::span(call.operands).subspan(1)});
+    const std::uint32_t done = emit(Op::Jump);
+    patch_jump(holds_function);
+    compile_expression(call);
+    patch_jump(done);
+}
+
+std::uint32_t Compiler::emit_jump_if_type(const Basic2Expr& variable, const std::string& type) {
+    compile_expression(variable);
+    emit(Op::Call, number_of({&table.functions.at("typeof")}), 1);
+    emit_text(type);
+    emit({.op = Op::Binary, .binary = Basic2BinaryOp::Equal});
+    return emit(Op::JumpIfTrue);
+}
+
 /// For a keyword that can also be a shorter one with a variable. Only what that holds tells.
 void Compiler::compile_by_variable(const Basic2Stage& stage) {
     const Basic2Stage& shorter = stage.for_future[0];
@@ -238,13 +270,8 @@ void Compiler::compile_by_variable(const Basic2Stage& stage) {
         return compile_keyword_call(shorter);
 
     Jumps holds_future;
-    for (const char* type : indexed ? std::vector{"ARRAY", "MAP"} : std::vector{"FUTURE"}) {
-        compile_expression(variable);
-        emit(Op::Call, number_of({&table.functions.at("typeof")}), 1);
-        emit_text(type);
-        emit({.op = Op::Binary, .binary = Basic2BinaryOp::Equal});
-        holds_future.push_back(emit(Op::JumpIfTrue));
-    }
+    for (const char* type : indexed ? std::vector{"ARRAY", "MAP"} : std::vector{"FUTURE"})
+        holds_future.push_back(emit_jump_if_type(variable, type));
     compile_keyword_call(stage);
     const std::uint32_t done = emit(Op::Jump);
     patch_jumps(holds_future, here());

@@ -189,6 +189,7 @@ Basic2Stage Resolver::call_stage(WrittenStage& stage, const FunctionDeclaration&
     if (!in_brackets) drop_words(stage, 1, capital_letters(function.name));
     Arguments arguments = in_brackets ? builder.arguments(head[1]) : arguments_of(stage);
     Basic2Stage resolved = expression_stage(make_call(std::move(callee), std::move(arguments), line));
+    resolved.name = function.name;
     resolved.modifiers = std::move(modifiers);
     return resolved;
 }

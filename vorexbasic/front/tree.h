@@ -59,7 +59,7 @@ struct Basic2Stage {
     enum class Kind : std::uint8_t { keyword, async_call, expression };
 
     Kind kind;
-    std::string name;                            // of the keyword
+    std::string name;                            // of the keyword, or of the function that a line begins with
     Arguments arguments;                         // the others hold their one expression here
     std::vector<Modifier> modifiers = {};        // of an expression, only if that calls a function
     std::optional<std::string> text_block = {};  // of a TEXTBIND keyword

@@ -53,7 +53,7 @@ enum StepOperands : std::uint8_t { A = 1, B = 2, C = 4, TO_A = A | 8 };  // TO_A
     X(binary, TO_A | B | C) X(unary, TO_A | B) X(truth, TO_A | B)                                                     \
     X(make_coordinate, TO_A) X(make_array, TO_A) X(make_map, TO_A) X(make_object, TO_A) X(make_closure, 0)            \
     X(sized_of, TO_A | B) X(sized_with, TO_A | B) X(override_object, B)                                               \
-    X(set_items, 0) X(set_gathered, 0) X(no_place, A)                                                                 \
+    X(has_member, TO_A | B) X(set_items, 0) X(set_gathered, 0) X(no_place, A)                                         \
     X(call_function, 0) X(call_native, 0) X(call_value, 0) X(call_member, 0) X(adopt, 0) X(host, 0)                   \
     X(gather, 0) X(gather_one, A) X(gather_spread, A) X(gather_map, A)                                                \
     X(call_gathered, 0) X(call_value_gathered, 0) X(call_member_gathered, 0)                                          \

@@ -63,8 +63,8 @@ Value index_write(Heap& heap, const Value& target, const Value& index, Value ite
     fail("unknown-field", {{"field", field}, {"type", type}});
 }
 
-/// Which part of a coordinate, a vector or an object a name means.
-std::size_t member_position(const Value& value, MemberName name) {
+/// Which part of a coordinate, a vector or an object a name means, if any.
+std::optional<std::size_t> find_member(const Value& value, MemberName name) {
     const std::string_view text = text_of(name.text);
     if (value.is_coordinate()) {
         const std::size_t place = std::string_view("xyzw").find(text);
@@ -74,10 +74,15 @@ std::size_t member_position(const Value& value, MemberName name) {
     } else if (value.is(Kind::object)) {
         const std::int32_t field = look_up_member(object_of(value).type->field_of, name.number);
         if (field >= 0) return field;
-    } else {
-        refuse(value, "no-fields", {{"field", text}});
     }
-    unknown_field(text, value_type_name(value));
+    return std::nullopt;
+}
+
+std::size_t member_position(const Value& value, MemberName name) {
+    if (const auto place = find_member(value, name)) return *place;
+    const bool has_fields = value.is_coordinate() || value.is(Kind::vector) || value.is(Kind::object);
+    if (!has_fields) refuse(value, "no-fields", {{"field", text_of(name.text)}});
+    unknown_field(text_of(name.text), value_type_name(value));
 }
 
 }  // namespace
@@ -120,6 +125,11 @@ std::optional<std::uint32_t> method_of_value(const Basic2Program& program, const
     if (method < 0 && type.number < program.types.size())
         method = look_up_member(program.types[type.number]->method_of, name);
     return method < 0 ? std::nullopt : std::optional<std::uint32_t>(method);
+}
+
+bool has_member(const Basic2Program& program, const Value& from, MemberName name) {
+    if (from.is(Kind::map)) return !map_of(from).get(name.text).is_nothing();
+    return method_of_value(program, from, name.number) || find_member(from, name);
 }
 
 Value member_read(Heap& heap, const Basic2Program& program, const Value& from, MemberName name) {

@@ -28,6 +28,8 @@ inline std::int32_t look_up_member(const std::vector<std::int32_t>& table, std::
 
 /// `program` may have given the value's type a method since the value was made.
 std::optional<std::uint32_t> method_of_value(const Basic2Program& program, const Value& value, std::uint32_t name);
+/// What a map holds under a name counts unless it is NULL.
+bool has_member(const Basic2Program& program, const Value& from, MemberName name);
 /// A method is read as a function that is bound to the object.
 Value member_read(Heap& heap, const Basic2Program& program, const Value& from, MemberName name);
 Value member_write(Heap& heap, const Value& target, MemberName name, Value item);

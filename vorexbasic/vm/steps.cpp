@@ -177,6 +177,12 @@ Then get_member(VmThread& thread, const Step& step) {
     return give(thread, step, read_member(thread, thread.operand(step.b), step.c));
 }
 
+Then has_member(VmThread& thread, const Step& step) {
+    return give(thread, step, with_member_name(thread, step.c, [&](MemberName member) {
+                    return Value(basic2::has_member(program_of(thread), thread.operand(step.b), member));
+                }));
+}
+
 Then get_field(VmThread& thread, const Step& step) {
     return give(thread, step, field_of(thread.operand(step.b), step.c));
 }

@@ -22,8 +22,18 @@ HandleNumber basic2_file_handle_arg(const HostCall& call, std::string_view state
 
 namespace {
 
+/// Also as in other languages: `OPEN("a.txt", "w")`.
+bool is_for_output(const Value& given) {
+    if (!given.is(Kind::text)) return given.is_true();
+    const std::string_view mode = text_of(given);
+    if (mode != "w" && mode != "r")
+        refuse_call(fmt::format(
+            "OPEN doesn't know \"{}\": `!! output` writes a file afresh, and `!! append` adds to it", mode));
+    return mode == "w";
+}
+
 Value open(HostCall& call) {
-    const bool output = call[1].is_true(), append = call[2].is_true();
+    const bool output = is_for_output(call[1]), append = call[2].is_true();
     if (output && append)
         refuse_call("OPEN writes a file afresh with `output` or adds to it with `append`, and this has both");
     ExecContext& context = context_of(call);

@@ -83,12 +83,11 @@ Value give_field(HostCall& call, std::int64_t slot) {
 }
 
 Value set_field(HostCall& call, std::int64_t slot) {
-    if (!call[1].is(Kind::text))
-        refuse_call(fmt::format("a field's name is a text, and this is {}", value_kind_phrase(call[1])));
+    const MapKey field(call[1]);
     auto value = basic2_to_game_value(call[0]);
-    if (!value) refuse_call(fmt::format("`{}` can't hold {}", text_of(call[1]), value_kind_phrase(call[0])));
+    if (!value) refuse_call(fmt::format("`{}` can't hold {}", field.text, value_kind_phrase(call[0])));
     const bool adds = call[2].integer() > 0 || (call[2].is_true() && value->is_number());
-    run_helper(call, "write_record", {call.row<NativeRow>().key, text_of(call[1]), *std::move(value), slot, adds});
+    run_helper(call, "write_record", {call.row<NativeRow>().key, field.text, *std::move(value), slot, adds});
     return {};
 }
 

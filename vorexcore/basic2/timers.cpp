@@ -81,6 +81,9 @@ Value schedule(HostCall& call) {
 }
 
 Value stop_task(HostCall& call) {
+    if (call[0].is_function())
+        refuse_call(
+            "STOP takes what `ASYNC` gave, not the function: `timer = ASYNC Tick() !! every(5)`, then `STOP timer`");
     Basic2Host& host = Runner::of(call).host;
     if (!host.timers.stop(call[0])) host.threads.stop(call[0]);
     return {};

@@ -69,7 +69,7 @@ private:
 
     GameValue big_integer(JS::BigInt* number) {
         if (std::int64_t fitting = 0; JS::BigIntFits(number, &fitting)) return fitting;
-        return nearest_finite(JS::BigIntToNumber(number));
+        return intake.refuse(Refusal::value, "a BigInt for Vorex fits into 64 bits, and this one does not");
     }
 
     GameValue object(JS::HandleValue value, Expected expected) {

@@ -304,7 +304,7 @@ def _waits(part):
 
 def _is_nothing(part):
     """0, "" or None, as a field without a value counts. Beside any other default, a sum doesn't begin with the field."""
-    return not getattr(part, "value", True)
+    return not getattr(part, "value", getattr(part, "elts", True))
 
 
 def _is_sum(statement, text_of):

@@ -35,14 +35,6 @@ PyObject* keep(Kept kept) {
 
 std::string_view type_name(PyObject* object) { return _PyType_Name(Py_TYPE(object)); }
 
-/// The largest there is for a whole number of more than 308 digits, which Python refuses: somebody may have typed it.
-double float_of(PyObject* whole) {
-    const double number = PyLong_AsDouble(whole);
-    if (number != -1 || !PyErr_Occurred()) return number;
-    PyErr_Clear();
-    return _PyLong_Sign(whole) * std::numeric_limits<double>::max();
-}
-
 class Reader {
 public:
     Reader(Intake& intake, Interpreter& interpreter) : intake(intake), interpreter(interpreter) {}
@@ -69,9 +61,7 @@ private:
     GameValue refuse(std::string text) { return intake.refuse(Refusal::type, std::move(text)); }
 
     GameValue integer(PyObject* object) {
-        int is_beyond = 0;  // 64 bits: then it goes on as a float
-        const long long value = PyLong_AsLongLongAndOverflow(object, &is_beyond);
-        if (is_beyond) return float_of(object);
+        const long long value = PyLong_AsLongLong(object);
         return value == -1 && PyErr_Occurred() ? intake.give_up() : GameValue(value);
     }
 
@@ -118,10 +108,10 @@ private:
             PyObject* const part = PyTuple_GET_ITEM(tuple, axis);
             if (PyFloat_Check(part))
                 intake.number(place[axis] = PyFloat_AS_DOUBLE(part));
-            else if (PyLong_Check(part))
-                place[axis] = float_of(part);
-            else
+            else if (!PyLong_Check(part))
                 refuse(fmt::format("a coordinate is a tuple of numbers, and this one holds a {}", type_name(part)));
+            else if (place[axis] = PyLong_AsDouble(part); place[axis] == -1 && PyErr_Occurred())
+                intake.give_up();
         }
         return place;
     }

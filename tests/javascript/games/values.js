@@ -11,7 +11,7 @@ await checkAll([
   // numbers and texts
   [() => [clone(true), clone(false), clone(2.5), clone(-0), clone(2 ** 53), clone(5n)], "[1,0,2.5,0,9007199254740992,5]"],
   [() => serialize([2n ** 63n - 1n, 3, 1e19]), "[9223372036854775807,3,10000000000000000000]"],
-  [() => [clone(2n ** 64n), clone(-(10n ** 400n))], "[18446744073709552000,-1.7976931348623157e+308]"],
+  [() => clone(2n ** 63n), "RangeError: vorex.clone(): a BigInt for Vorex fits into 64 bits, and this one does not"],
   [() => vorex.abs(Infinity), "RangeError: vorex.abs(): Vorex numbers must be finite, and this one is inf"],
   [() => vorex.abs(NaN), /this one is NaN$/],
   [() => [clone("é😀\0z"), vorex.len("é😀")], '["é😀\\u0000z",2]'],

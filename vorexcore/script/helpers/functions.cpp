@@ -58,7 +58,11 @@ Answer send(HelperCall& call) {
 }
 
 Answer cooldown(HelperCall& call) {
-    const double seconds = cooldown_seconds(call["ticks"], call["resolution"]);
+    const GameValue& ticks = call["ticks"];
+    if (ticks.is_text() && !parse_float(ticks.text()))
+        return Failure{fmt::format("cooldown() begins with its ticks, and \"{}\" is no number: that may be its `key`",
+                                   ticks.text())};
+    const double seconds = cooldown_seconds(ticks, call["resolution"]);
     if (const auto key = call.optional_text("key")) return call.context.pace_due("cooldown:" + *key, seconds);
     return call.context.pace_due(call.context.where(), seconds);
 }
