@@ -4,23 +4,36 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 namespace vorex {
 
-/// How long code that computes is left alone: for a second after each of its waits, since libraries rely on ending
-/// before anything else of the game begins, and for 5 ms each time it has given way since.
+/// How long code that computes is left alone: for 100 ms after each of its waits, since libraries rely on ending before
+/// anything else of the game begins, and for 5 ms each time it has given way since. Work in the background computes for
+/// long again and again. So whatever did before its last wait has 5 ms after that, too.
 class TurnLength {
-public:
-    static constexpr std::chrono::seconds after_wait{1};
-    static constexpr std::chrono::milliseconds after_giving_way{5};
+    using Clock = std::chrono::steady_clock;
 
-    void begin(std::chrono::steady_clock::duration length = after_wait) {
-        end = std::chrono::steady_clock::now() + length;
+public:
+    static constexpr std::chrono::milliseconds after_wait{100}, after_giving_way{5};
+
+    bool is_over() const { return Clock::now() - began >= length; }
+    /// The wait that comes is only for the others.
+    void give_way() {
+        gives_way = true;
+        computed += Clock::now() - began;
     }
-    bool is_over() const { return std::chrono::steady_clock::now() >= end; }
+    /// It starts, or has waited.
+    void begin() {
+        began = Clock::now();
+        const bool goes_on = std::exchange(gives_way, false);
+        length = goes_on || std::exchange(computed, {}) > after_wait / 2 ? after_giving_way : after_wait;
+    }
 
 private:
-    std::chrono::steady_clock::time_point end = std::chrono::steady_clock::now() + after_wait;
+    Clock::time_point began = Clock::now();
+    Clock::duration length = after_wait, computed{};  // since the last wait, until it last gave way
+    bool gives_way = false;
 };
 
 /// Who comes next in a line. In each round that is first what the game does by itself, if it stood there when the round

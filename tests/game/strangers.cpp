@@ -70,21 +70,23 @@ vorex.call_event(async (given) => {
   say(`had ${given}`);
 }, "get lost");
 vorex.call_event(() => say(`${lost} lost`), "ask");
-await new Promise(() => {});)js"}});
-    Player eve(server, "Eve");
+await new Promise(() => {});)js"},
+                               {"vorexnet.json", R"({"maxPlayers": 2})"}});
+    auto eve = std::make_optional<Player>(server, "Eve");
     const SignalValueProto large{SignalArrayProto{std::vector<SignalValueProto>(250'000, {SignalArrayProto{}})}};
     for (int i = 0; i < 15; ++i) {
-        eve.signal_host("wait", {large});
-        eve.signal_host("ask");
-        ASSERT_EQ(eve.hear(), "0 lost");
+        eve->signal_host("wait", {large});
+        eve->signal_host("ask");
+        ASSERT_EQ(eve->hear(), "0 lost");
     }
     EXPECT_TRUE(server.logged("too many signals from slot 1 are waiting"));
     for (int i = 1; i <= 2000; ++i) {  // any number of small ones may wait
-        eve.signal_host("wait", {{1.0}});
-        if (i % 200 == 0) eve.await(std::to_string(i) + " wait");
+        eve->signal_host("wait", {{1.0}});
+        if (i % 200 == 0) eve->await(std::to_string(i) + " wait");
     }
 
-    Player ann(server, "Ann");
+    eve.reset();
+    Player ann(server, "Ann");  // in the same slot
     for (std::string heard; heard != "2 lost"; heard = ann.hear()) {  // the second as soon as the first is collected
         ann.signal_host("get lost", {large});
         ann.signal_host("ask");

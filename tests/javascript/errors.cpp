@@ -53,6 +53,7 @@ TEST(JavaScriptErrors, areReportedOnceAtTheInnermostLineOfTheGame) {
          "\n    called from lib/deep.js:3\n    called from lib/deep.js:3"
          "\n    called from main.js:2\n    called from main.js:3"},
         {"module.exports = {};", "main.js:1", "ReferenceError: module is not defined", "--format=esm"},
+        {"const tree = {};\ntree.root.left;", "main.js:2", "TypeError: tree.root is undefined", "nothing to look into"},
         {"import common from './common';", "main.js:1", "main.js: SyntaxError: import not found: default",
          "--format=esm"},
         {"crypto.randomUUID();", "main.js:1", "ReferenceError: crypto is not defined", "globalThis.crypto ="},

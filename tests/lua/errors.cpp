@@ -104,6 +104,7 @@ TEST(LuauErrors, whatIsTooDeepIsTheGamesOwn) {
         {"local x: " + repeated("{", 100'000), "main.lua", 1, "nested too deeply"},
         {repeated("do ", 100'000), "main.lua", 1, "nested too deeply"},
         {repeated("local a ", 100'000), "main.lua", 1, "at most 200 local variables"},
+        {repeated("local a ", 200) + "a = { n = 1 } a.n += 1 error('as many')", "main.lua", 1, "as many"},
         {"\x1bLuaR", "main.lua", 1, "Unexpected byte 0x1B"},
         {"local function f() return 1 + f() end f()", "main.lua", 1, recursion},
         {"local function f() return 1 + f() end vorex.call_thread(f) vorex.delay(1e9)", "main.lua", 1, recursion},

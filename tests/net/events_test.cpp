@@ -254,5 +254,22 @@ TEST(SlotQueue, boundsTheBytesOfEachClient) {
     EXPECT_TRUE(queue.push({.client = 2, .payload = large.payload}));
 }
 
+TEST(SlotQueue, keepsWhatTakesUpMuchMemoryUntilThereIsRoom) {
+    SlotQueue queue;
+    const auto start = [&](std::uint8_t client, std::size_t megabytes) {
+        EXPECT_TRUE(queue.push({.client = client}));
+        SlotEvent event = queue.next({}, {}).value();
+        event.memory = megabytes << 20;
+        return queue.take_memory(event);
+    };
+    EXPECT_TRUE(start(1, 60));
+    EXPECT_FALSE(start(1, 60));
+    queue.client_event_ended(1, 0);
+    EXPECT_TRUE(start(2, 30)) << "the others have room";
+    EXPECT_FALSE(queue.next({}, {})) << "that of client 1 waits";
+    queue.client_event_ended(1, 0, 60 << 20);
+    EXPECT_EQ(queue.next({}, {}).value().client, 1);
+}
+
 }  // namespace
 }  // namespace vorex

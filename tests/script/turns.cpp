@@ -25,7 +25,7 @@ const work = () => {
     if (computing++) met++;
     for (const began = Date.now(); Date.now() - began < 20;);
     computing--;
-    vorex.delay(0);
+    vorex.delay(1);
   }
   ended++;
 };
@@ -63,7 +63,7 @@ local function work()
     local began = os.clock()
     while os.clock() - began < 0.02 do end
     computing -= 1
-    vorex.delay(0)
+    vorex.delay(1)
   end
   ended += 1
 end

@@ -28,11 +28,13 @@ public:
     }
 
     void hold(EngineLock& lock) {
-        const bool gives_way = engine && !context.locator && left_alone.is_over();  // between two callbacks
-        if (gives_way) engine.reset();
+        if (engine && !context.locator && left_alone.is_over()) {  // between two callbacks
+            left_alone.give_way();
+            engine.reset();
+        }
         if (engine || lock.is_mine()) return;
         engine.emplace(lock);
-        left_alone.begin(gives_way ? TurnLength::after_giving_way : TurnLength::after_wait);
+        left_alone.begin();
     }
 
     bool stopped() const override { return context.stopped(); }

@@ -7,6 +7,7 @@
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/javascript/kept.h"
 #include "vorexcore/javascript/values.h"
+#include "vorexcore/net/net_state.h"
 
 namespace vorex::javascript {
 namespace {
@@ -40,8 +41,8 @@ public:
         const std::size_t bytes = sender ? event_bytes(arguments, runner.session.dialect) : 0;
         GameValue answer = 0;
         runner.enter(context, [&](JavaScriptCaller& caller) {
-            if (sender && !runner.event_memory.has_room(caller.engine.js, *sender, bytes)) return;
-            EventMemory::Share share = sender ? runner.event_memory.take(*sender, bytes) : nullptr;
+            EventMemory::Share share = sender ? take_memory(caller, *sender, bytes) : nullptr;
+            if (sender && !share) return;
             JS::RootedValue result(caller.engine.js);
             const bool has_run = run(caller.engine, arguments, &result);
             if (!has_run) report_exception(caller);
@@ -60,6 +61,11 @@ private:
             if (!to_javascript(engine, arguments[i], given[i])) return false;
         const JS::RootedObject function(engine.js, engine.functions[number]);
         return JS::Call(engine.js, JS::UndefinedHandleValue, function, given, result);
+    }
+
+    EventMemory::Share take_memory(JavaScriptCaller& caller, std::uint8_t slot, std::size_t bytes) const {
+        const auto player = caller.context.program.net->player_identity(slot);
+        return runner.event_memory.take(caller.engine.js, {slot, player ? player->data : nullptr}, bytes);
     }
 
     /// Until the handler's promise is collected. A reaction would tell sooner, but hide from us that nobody else

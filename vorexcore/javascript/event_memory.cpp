@@ -41,30 +41,30 @@ std::size_t event_bytes(const std::vector<GameValue>& arguments, const script::D
     return own + scales.bytes;
 }
 
-bool EventMemory::has_room(JSContext* js, std::uint8_t player, std::size_t bytes) {
+EventMemory::Share EventMemory::take(JSContext* js, const Sender& sender, std::size_t bytes) {
     using Clock = std::chrono::steady_clock;
-    Player& own = players[player];
-    const std::size_t limit = bytes <= most_of_small ? most : most - for_small;
-    const auto fits = [&](std::size_t into) { return own.bytes + bytes + all <= into; };
-    if (fits(limit)) return true;
+    std::shared_ptr<Player>& own = players[sender.slot];
+    if (!own || own->who.lock() != sender.player.lock()) own = std::make_shared<Player>(sender.player);
+    const std::size_t limit = own->bytes + bytes <= first_few ? most + for_small
+                              : bytes <= most_of_small        ? most
+                                                              : most - for_small;
+    const auto fits = [&](std::size_t into) { return own->bytes + bytes + all <= into; };
     // What has ended by now, or will never go on, has its share until it is collected. That holds up the whole program,
     // so a flood mustn't cause it again and again where it gains little.
-    if (const auto start = Clock::now(); start >= next_collection) {
+    if (const auto start = Clock::now(); !fits(limit) && start >= next_collection) {
         JS_GC(js);
         const auto end = Clock::now();
         if (!fits(limit / 2)) next_collection = end + 20 * (end - start);
-        if (fits(limit)) return true;
     }
-    if (own.dropped.allows())
-        warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", player);
-    return false;
-}
-
-EventMemory::Share EventMemory::take(std::uint8_t player, std::size_t bytes) {
-    players[player].bytes += bytes;
+    if (!fits(limit)) {
+        if (own->dropped.allows())
+            warn("[NetManager] Warning: too many signals from slot {} are waiting, dropping signal", sender.slot);
+        return {};
+    }
+    own->bytes += bytes;
     all += bytes;
-    return Share(this, [player, bytes](EventMemory* memory) {
-        memory->players[player].bytes -= bytes;
+    return Share(this, [own, bytes](EventMemory* memory) {
+        own->bytes -= bytes;
         memory->all -= bytes;
     });
 }

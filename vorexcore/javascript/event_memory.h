@@ -27,19 +27,24 @@ class EventMemory {
 public:
     static constexpr std::size_t most = 128 << 20;                               // half of what a program has
     static constexpr std::size_t for_small = 32 << 20, most_of_small = 4 << 10;  // who has too much still gets these in
+    static constexpr std::size_t first_few = 8 << 10;  // of each player's, whatever the others have left
 
-    /// False, after a warning: a client's event has to be dropped.
-    bool has_room(JSContext* js, std::uint8_t player, std::size_t bytes);
-    /// To be held while the handler runs or waits.
+    /// Whoever has the slot now: nobody inherits what its last player has left waiting.
+    struct Sender {
+        std::uint8_t slot;
+        std::weak_ptr<const void> player;
+    };
+    /// To be held while the handler runs or waits. None, after a warning: a client's event has to be dropped.
     using Share = std::shared_ptr<const void>;
-    Share take(std::uint8_t player, std::size_t bytes);
+    Share take(JSContext* js, const Sender& sender, std::size_t bytes);
 
 private:
     struct Player {
+        std::weak_ptr<const void> who;
         std::size_t bytes = 0;
-        LogLimit dropped;
+        LogLimit dropped = {};
     };
-    std::map<std::uint8_t, Player> players;  // by slot: whoever comes back has what they left waiting
+    std::map<std::uint8_t, std::shared_ptr<Player>> players;  // by slot
     std::size_t all = 0;
     std::chrono::steady_clock::time_point next_collection;
 };

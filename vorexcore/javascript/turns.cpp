@@ -51,7 +51,6 @@ struct Turns::Call {
     Clock::time_point ready_since = {};           // when it began, or that wait ended
     Clock::duration patience = {};                // with busy senders, from then on
     TurnLength left_alone = {};                   // while it runs
-    bool gives_way = false;                       // the wait that comes is only for the others
     std::exception_ptr thrown = {};               // by the wait, and in the end by the work
     bool is_done = false;
     bool sleeps = false;  // its caller doesn't look at the clock, and wants to be woken when the call runs
@@ -177,7 +176,7 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
         else
             bell.wait_for(hold, first_patience);  // until it may begin after all
     }
-    call.left_alone.begin(std::exchange(call.gives_way, false) ? TurnLength::after_giving_way : TurnLength::after_wait);
+    call.left_alone.begin();
     begin_slice();
     if (call.thrown) std::rethrow_exception(std::exchange(call.thrown, nullptr));
 }
@@ -189,8 +188,10 @@ bool Turns::is_awaited() {
 
 bool Turns::should_give_way() {
     const Hold hold(lock);
-    Call& call = *nest.back();
-    return std::exchange(is_overdue, false) && call.left_alone.is_over() && next() && (call.gives_way = true);
+    TurnLength& left_alone = nest.back()->left_alone;
+    if (!std::exchange(is_overdue, false) || !left_alone.is_over() || !next()) return false;
+    left_alone.give_way();
+    return true;
 }
 
 }  // namespace vorex::javascript

@@ -145,8 +145,8 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
     look_every(state, are_steps_long ? steps_between_slow_looks : steps_between_looks);
     caller.context.wait_while_paused();
     if (caller.stopwatch.left_alone.is_over()) {
+        caller.stopwatch.left_alone.give_way();
         channel_blocking([] {});  // the others get their turn
-        caller.stopwatch.left_alone.begin(TurnLength::after_giving_way);
     }
     if (caller.context.stopped()) raise_halt(state);
 }

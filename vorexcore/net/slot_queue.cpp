@@ -6,6 +6,8 @@
 //   much is refused at `push`, which never waits: the network thread calls it for all players.
 // - Whoever has no handler running gets the next one, even when `most_running` run already. A flood can therefore
 //   slow down others, but never shut them out; among those who flood, the one with the fewest running comes first.
+// - A megabyte can be 65 once it is decoded, and only then does anybody know. What takes up much (`most_memory`) then
+//   goes back to the front of its client's line, until there is room.
 // - Each event of a client that was taken is given back by exactly one `client_event_ended`, also when nobody handles
 //   it. One that is forgotten would take a place for ever, and after `most_running` of them the client is mute.
 // - A slot's counts outlast its player, since their handlers may still run. Only what they left waiting is dropped
@@ -33,10 +35,17 @@ bool SlotQueue::push(SlotEvent event) {
     return true;
 }
 
+/// Each client leaves as much to the others as it has.
+bool SlotQueue::has_room(const Sender& sender, std::size_t more) const {
+    return more <= little_memory || memory == 0 || sender.memory + memory + more <= most_memory;
+}
+
 bool SlotQueue::may_start(const Sender& sender) const {
     if (sender.waiting.empty()) return false;
-    const std::size_t bytes = sender.running_bytes + sender.waiting.front().event.payload.size();
-    return sender.running == 0 || (running < most_running && bytes <= most_bytes);
+    const SlotEvent& event = sender.waiting.front().event;
+    const std::size_t bytes = sender.running_bytes + event.payload.size();
+    return has_room(sender, event.memory) &&
+           (sender.running == 0 || (running < most_running && bytes <= most_bytes));
 }
 
 std::optional<SlotEvent> SlotQueue::take() {
@@ -68,13 +77,29 @@ std::optional<SlotEvent> SlotQueue::next(std::chrono::steady_clock::time_point u
     return event;
 }
 
-void SlotQueue::client_event_ended(std::uint8_t client, std::size_t bytes) {
+bool SlotQueue::take_memory(SlotEvent& event) {
+    std::lock_guard hold(lock);
+    Sender& sender = senders.at(*event.client);
+    if (has_room(sender, event.memory)) {
+        memory += event.memory;
+        sender.memory += event.memory;
+        return true;
+    }
+    event.arguments.clear();
+    sender.waiting_bytes += event.payload.size();
+    sender.waiting.push_front({0, std::move(event)});
+    return false;
+}
+
+void SlotQueue::client_event_ended(std::uint8_t client, std::size_t bytes, std::size_t taken) {
     {
         std::lock_guard hold(lock);
         Sender& sender = senders.at(client);
         --running;
         --sender.running;
         sender.running_bytes -= bytes;
+        memory -= taken;
+        sender.memory -= taken;
         if (sender.running == 0 && sender.waiting.empty()) senders.erase(client);
     }
     changed.notify_all();

@@ -41,6 +41,7 @@ struct SlotEvent {
     std::uint64_t pending = 0;                // the acknowledgement that waits for its handler; 0: none
     std::optional<std::uint8_t> client = {};  // whose client sent it
     std::string payload = {};  // of a client's: the `PlayerSignalProto` with its arguments, not yet decoded
+    std::size_t memory = 0;    // what those take up for the handler, once somebody has decoded them
     std::shared_ptr<Delivery> delivery = {};
     std::shared_ptr<const PlayerRecord> player = {};  // of a join: who has come, or isn't connected any more
 };
@@ -51,13 +52,17 @@ class SlotQueue {
 public:
     static constexpr std::size_t most_of_client = 256, most_running = 32;
     static constexpr std::size_t most_bytes = 4 << 20;  // of one client that wait, and as many whose handlers run
+    static constexpr std::size_t most_memory = 128 << 20, little_memory = 64 << 10;  // half of what a Luau program has
 
     /// False: the event is lost, since its client has sent too much.
     bool push(SlotEvent event);
     /// Waits for the next one; none when the time is up or a stop came first.
     std::optional<SlotEvent> next(std::chrono::steady_clock::time_point until, const std::stop_token& stop);
-    /// The handler of a client's event has ended, whose payload had that size.
-    void client_event_ended(std::uint8_t client, std::size_t bytes);
+    /// For a client's event, before its handler begins. False: that takes up too much beside the others, and the event is
+    /// in the queue again.
+    bool take_memory(SlotEvent& event);
+    /// The handler of a client's event has ended, whose payload had that size, and which has taken so much memory.
+    void client_event_ended(std::uint8_t client, std::size_t bytes, std::size_t taken = 0);
     /// Another player has the slot now, who mustn't wait behind a flood that the last one left.
     void client_replaced(std::uint8_t client);
 
@@ -68,8 +73,9 @@ private:
     };
     struct Sender {
         std::deque<Waiting> waiting;
-        std::size_t waiting_bytes = 0, running = 0, running_bytes = 0;
+        std::size_t waiting_bytes = 0, running = 0, running_bytes = 0, memory = 0;
     };
+    bool has_room(const Sender& sender, std::size_t more) const;
     bool may_start(const Sender& sender) const;
     std::optional<SlotEvent> take();
 
@@ -78,7 +84,7 @@ private:
     std::uint64_t count = 0;
     std::deque<Waiting> events;
     std::map<std::uint8_t, Sender> senders;  // those with something that waits or runs
-    std::size_t running = 0;
+    std::size_t running = 0, memory = 0;
 };
 
 }  // namespace vorex

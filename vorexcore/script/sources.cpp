@@ -51,9 +51,13 @@ std::string_view hint_for(std::string_view error) {
          "The engine takes numbers, strings, coordinates (`vorex.coord(x, y)`), lists and records with text keys. Its "
          "functions are called with a dot, and no colon: `vorex.delay(16)`."},
     };
+    const auto says = [error](std::string_view sign) {
+        constexpr std::string_view within_names = "._$0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+        const std::size_t at = error.find(sign);
+        return at != error.npos && (at == 0 || within_names.find(error[at - 1]) == within_names.npos);
+    };
     for (const Hint& hint : hints)
-        for (const std::string_view sign : hint.signs)
-            if (error.find(sign) != error.npos) return hint.text;
+        if (std::ranges::any_of(hint.signs, says)) return hint.text;
     return "The first line says what went wrong; the lines below it say who called.";
 }
 

@@ -40,6 +40,27 @@ struct IsFinite {
     bool operator()(const SignalCoordsProto& list) const { return std::ranges::all_of(list.coords, *this); }
 };
 
+/// About how many bytes an argument takes up in a program, in the language where that is most.
+struct Memory {
+    static constexpr std::size_t number = 16, object = 250;
+    std::size_t operator()(std::int64_t) const { return number; }
+    std::size_t operator()(double) const { return number; }
+    std::size_t operator()(const std::string& text) const { return object + 2 * text.size(); }
+    std::size_t operator()(const Coord2DProto&) const { return object; }
+    std::size_t operator()(const SignalValueProto& argument) const { return argument.value.visit(*this); }
+    std::size_t operator()(const SignalObjectEntry& entry) const {
+        return (*this)(entry.key) + (entry.value ? (*this)(*entry.value) : 0);
+    }
+    std::size_t operator()(const SignalArrayProto& list) const { return object + of_all(list.items); }
+    std::size_t operator()(const SignalObjectProto& object) const { return this->object + of_all(object.entries); }
+    std::size_t operator()(const SignalCoordsProto& list) const { return object + of_all(list.coords); }
+    std::size_t of_all(const auto& parts) const {
+        std::size_t sum = 0;
+        for (const auto& part : parts) sum += (*this)(part);
+        return sum;
+    }
+};
+
 /// Runs the handlers of what was delivered, one after the other, until the program ends.
 void hand_over(ExecContext& context, Queue<SlotEvent>& deliveries) {
     Program& program = context.program;
@@ -140,6 +161,7 @@ bool QueueReader::decode_arguments(SlotEvent& event) {
                  log_text(event.name), *event.client);
         return false;
     }
+    event.memory = Memory().of_all(signal.args);
     for (const SignalValueProto& argument : signal.args) event.arguments.push_back(from_signal(argument));
     return true;
 }
@@ -167,15 +189,18 @@ void QueueReader::fire(SlotEvent event) {
         }
         return;
     }
+    const auto memory = std::make_shared<std::size_t>(0);
     const std::shared_ptr<bool> finished(
         nullptr, [&net = *program.net, slot = program.slot, queue = queue, pending = event.pending,
-                  client = event.client, bytes = event.payload.size()](bool*) {
+                  client = event.client, bytes = event.payload.size(), memory](bool*) {
             if (pending) net.ack_pending(slot, false, pending);
-            if (client) queue->client_event_ended(*client, bytes);
+            if (client) queue->client_event_ended(*client, bytes, *memory);
         });
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
     if (!program.events->is_expected(name) || !decode_arguments(event) || !may_be_fired(event, name)) return;
+    if (event.client && !queue->take_memory(event)) return;
+    *memory = event.memory;
     if (event.delivery) return deliver(std::move(event));
     fire_event(context, name, std::move(event.arguments), finished,
                event.client == program.slot ? std::nullopt : event.client);

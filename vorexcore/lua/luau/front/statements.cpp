@@ -234,7 +234,8 @@ void Translator::assignment_or_call() {
     write(expect("="));
     const std::size_t value = at;
     expressions();
-    if (is_only && first.kind != Path::variable && is_sum_of(first_token, value)) mark_adding(first.begin);
+    if (is_only && first.kind != Path::variable && has_local_to_spare() && is_sum_of(first_token, value))
+        mark_adding(first.begin);
 }
 
 /// How many brackets a token opens, or closes if negative.
@@ -319,7 +320,8 @@ void Translator::compound_assignment(const Path& target) {
     // sense.
     const bool has_plain_object = target.last_step <= target.begin + 1 && !pieces[target.begin].wrappings;
     const bool has_plain_key = target.kind != Path::index || end == target.last_step + 3;
-    const bool adds = target.kind != Path::variable && (mark == "+" || mark == "-" || mark == "..");
+    const bool adds =
+        target.kind != Path::variable && (mark == "+" || mark == "-" || mark == "..") && has_local_to_spare();
     std::string place, again;
     if (has_plain_object && has_plain_key) {
         place = joined(target.begin, end);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::size_t deepest = 190;  // Lua's own parser gives up at 200
 constexpr std::size_t most_locals = 200;
+constexpr std::size_t hidden_locals = 20;  // may be Lua's own, three for each loop
 constexpr std::string_view too_deep = "This is nested too deeply";
 constexpr std::string_view helper_prefix = "_LUAU";
 
@@ -142,6 +143,10 @@ void Translator::declare(std::string_view name, bool is_constant) {
     if (locals.size() - function.first_local == most_locals)
         throw Slip{tokens[at - 1].line, fmt::format("A function has at most {} local variables", most_locals)};
     locals.push_back({name, is_constant});
+}
+
+bool Translator::has_local_to_spare() const {
+    return locals.size() - function.first_local < most_locals - hidden_locals;
 }
 
 const Translator::Local* Translator::find_local(std::string_view name) const {
