@@ -98,9 +98,25 @@ TEST_F(DatabasesTest, ProgramsOfOnePlayerUndoNothingOfEachOthers) {
     EXPECT_TRUE(*other.close(1, *program.loader));
     EXPECT_THAT(saved(), HasSubstr("1,2,3,4"));
 
-    save("g.db", "");  // nobody has it open any more
+    EXPECT_TRUE(other.open(1, "g.db", true, *program.loader));
+    save("g.db", "");  // a new game, while another program has the old one open
     open();
     EXPECT_THAT(sql("SELECT x FROM t"), HasSubstr("no such table"));
+}
+
+TEST_F(DatabasesTest, AStopWaitsForNoOtherProgram) {
+    const auto common = std::make_shared<DatabaseHandles::Shared>();
+    DatabaseHandles other;
+    program.databases->share(common), other.share(common);
+    open();
+    EXPECT_TRUE(other.open(1, "g.db", true, *program.loader));
+    const std::jthread busy([&](const std::stop_token& stop) {
+        const auto rows = "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) SELECT count(*) FROM n";
+        EXPECT_EQ(other.run(1, {.sql = rows}, {}, stop).error(), "interrupted");
+    });
+    StopSignal stop;
+    stop.stop();
+    EXPECT_TRUE(program.databases->close_all(*program.loader, stop).empty());
 }
 
 TEST_F(DatabasesTest, ATextIsKeptAsItCame) {

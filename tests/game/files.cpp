@@ -211,10 +211,10 @@ while True: vorex.delay(60000))py"}});
     old.reset();
     EXPECT_TRUE(server.logged("Player slot 1 interpreter cleaned up"));
     EXPECT_EQ(server.saved("save", "sim_Ann"), "newer");
-    EXPECT_EQ(ask(*other, "begin", {text("a diary")}), "begun");
+    for (const auto day : {"yesterday", "today"}) EXPECT_EQ(ask(*other, "begin", {text(day)}), "begun");
     other.reset();
     EXPECT_TRUE(server.logged("Player slot 2 interpreter cleaned up"));
-    EXPECT_EQ(server.saved("save", "sim_Ann"), "a diary");
+    EXPECT_EQ(server.saved("save", "sim_Ann"), "today");
     Player later(server, "Ann");
     EXPECT_EQ(ask(later, "tell"), "3");
 }

@@ -156,6 +156,9 @@ TEST_F(Sqlite, SaysWhyItDoesNotOpen) {
                 HasSubstr("create_dir_all /proc/no: "));
     EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, folder, ""}).error(),
                 HasSubstr("open sqlite " + folder.string() + ": "));
+    opened({.address = file()});
+    EXPECT_THAT(open_store({StoreConfig::Backend::sqlite, "file:" + file() + "?mode=ro", ""}).error(),
+                HasSubstr("attempt to write a readonly database"));
     const std::filesystem::path other = folder / "notes.txt";  // it isn't ours, and stays open to all
     std::ofstream(other) << "what to buy";
     std::filesystem::permissions(other, std::filesystem::perms(0644));

@@ -4,6 +4,8 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -123,7 +125,8 @@ class DatabaseHandles::Database {
 public:
     const std::string path;
     const bool writable;
-    std::size_t handles = 0;  // of all programs that share it
+    std::atomic<std::size_t> handles = 0;  // of all programs that share it
+    std::size_t file = 0;                  // another number once the file holds something else
 
     Database(std::string path, bool writable) : path(std::move(path)), writable(writable) {}
 
@@ -160,8 +163,16 @@ public:
         return {};
     }
 
+    /// Waits for whoever uses it. Where that may be another program, whoever is stopped gives up, and gets none.
+    std::unique_lock<std::timed_mutex> turn(const std::stop_token& stop) {
+        std::unique_lock hold(lock, std::defer_lock);
+        while (!hold.try_lock_for(std::chrono::milliseconds(50)) && !(stop.stop_requested() && handles > 1)) continue;
+        return hold;
+    }
+
     Result<SqlResult> run(const SqlBlock& block, const SqlArguments& arguments, const std::stop_token& stop) {
-        std::lock_guard hold(lock);
+        const auto hold = turn(stop);
+        if (!hold) return Failure{sqlite3_errstr(SQLITE_INTERRUPT)};
         if (!connection) return Failure{"the database was closed"};
         sqlite3_set_last_insert_rowid(connection.get(), 0);
         auto result = [&] {
@@ -173,11 +184,14 @@ public:
         return result;
     }
 
+    /// For whose turn it is.
     Result<> save(FileLoader& loader, bool and_end) {
-        std::lock_guard hold(lock);
-        if (connection && writable && modified) {  // another thread may have closed it meanwhile
+        if (writable && modified) {
             const auto saved = within_memory([&]() -> Result<> {
-                return loader.write(path, TRY(image_of(connection.get())), FileLoader::Content::bytes);
+                const std::string image = TRY(image_of(connection.get()));
+                TRY(loader.write(path, image, FileLoader::Content::bytes));
+                file = std::hash<std::string>()(image);
+                return {};
             });
             if (!saved) return Failure{fmt::format("Cannot save '{}': {}", path, saved.error())};
             modified = false;
@@ -284,7 +298,7 @@ private:
         return SqlResult(make_list(std::move(rows)));
     }
 
-    std::mutex lock;
+    std::timed_mutex lock;
     Connection connection;
     bool modified = false;
     bool lasting = false;
@@ -338,10 +352,16 @@ bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) !
 Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
     return channel_blocking([&]() -> Result<> {
         const std::lock_guard in_order(shared->opening);
+        std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
+        const std::size_t file = std::hash<std::string>()(image);
         auto database = writable ? find_writable(path) : nullptr;
+        if (database && database->file != file) {  // the game has begun a new one
+            std::erase(shared->databases, database);
+            database = nullptr;
+        }
         if (!database) {
             database = std::make_shared<Database>(path, writable);
-            std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
+            database->file = file;
             if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
             auto connected = database->connect(std::move(image));
             if (connected) connected = database->check();
@@ -355,12 +375,15 @@ Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writa
     });
 }
 
-Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
+Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader, const std::stop_token& stop) {
     return channel_blocking([&]() -> Result<bool> {
-        const std::lock_guard in_order(shared->opening);
         const auto database = find(number);
         if (!database) return false;
-        TRY(database->save(loader, database->handles == 1));
+        const auto turn = database->turn(stop);
+        const std::lock_guard in_order(shared->opening);
+        if (find(number) != database) return false;  // another thread was faster
+        const bool is_newest = std::ranges::find(shared->databases, database) != shared->databases.end();
+        if (turn && (is_newest || !stop.stop_requested())) TRY(database->save(loader, database->handles == 1));
         let_go(database);
         std::unique_lock hold(lock);
         databases.erase(number);
@@ -368,10 +391,10 @@ Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader) {
     });
 }
 
-std::vector<std::string> DatabaseHandles::close_all(FileLoader& loader) {
+std::vector<std::string> DatabaseHandles::close_all(FileLoader& loader, const std::stop_token& stop) {
     std::vector<std::string> failures;
     for (unsigned number = 0; number <= 255; ++number)
-        if (const auto closed = close(static_cast<HandleNumber>(number), loader); !closed)
+        if (const auto closed = close(static_cast<HandleNumber>(number), loader, stop); !closed)
             failures.push_back(closed.error());
     const std::lock_guard in_order(shared->opening);
     std::unique_lock hold(lock);

@@ -59,7 +59,7 @@ class DatabaseHandles {
 public:
     /// What is open for writing, in one program or in all of those that save the same files.
     struct Shared {
-        /// Taken before all others: who shares a database stays the same while one is opened or closed.
+        /// Who shares a database stays the same while one is opened or closed. Nobody waits for a statement with it.
         std::mutex opening;
         std::vector<std::shared_ptr<Database>> databases;
     };
@@ -76,9 +76,10 @@ public:
     bool is_open(HandleNumber number) const;
     /// A writable database is made when there is none.
     Result<> open(HandleNumber number, std::string path, bool writable, FileLoader& loader);
-    /// Saves it if it is writable and was used. On failure it stays open. False: it wasn't open.
-    Result<bool> close(HandleNumber number, FileLoader& loader);
-    std::vector<std::string> close_all(FileLoader& loader);
+    /// Saves it if it is writable and was used. On failure it stays open. False: it wasn't open. Whoever is stopped
+    /// while another program uses it leaves the saving to that one.
+    Result<bool> close(HandleNumber number, FileLoader& loader, const std::stop_token& stop = {});
+    std::vector<std::string> close_all(FileLoader& loader, const std::stop_token& stop = {});
     /// Statements on one database run one after the other. A stop interrupts one that takes long.
     Result<SqlResult> run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,
                           const std::stop_token& stop);

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <filesystem>
+
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/databases.h"
@@ -240,19 +242,33 @@ std::vector<HandleNumber> FileHandles::taken_by(const ExecContext& thread) const
 // ---- a script's own file objects ----
 
 void FileHandles::note_writer(const void* writer, std::string path) {
-    const std::lock_guard hold(writers_lock);
-    writers[writer] = std::move(path);
+    const std::lock_guard hold(writers->lock);
+    writers->open[writer] = {this, std::move(path)};
 }
 
 void FileHandles::forget_writer(const void* writer) {
-    const std::lock_guard hold(writers_lock);
-    writers.erase(writer);
+    const std::lock_guard hold(writers->lock);
+    writers->open.erase(writer);
+}
+
+void FileHandles::note_save(std::string_view path) {
+    const auto normal = [](const std::filesystem::path& any) { return any.lexically_normal(); };
+    const std::lock_guard hold(writers->lock);
+    for (auto& [writer, noted] : writers->open)
+        if (noted.program != this && normal(noted.path) == normal(path)) noted.is_outdated = true;
+}
+
+bool FileHandles::is_outdated(const void* writer) const {
+    const std::lock_guard hold(writers->lock);
+    const auto noted = writers->open.find(writer);
+    return noted != writers->open.end() && noted->second.is_outdated;
 }
 
 std::vector<std::string> FileHandles::noted_files() const {
     std::vector<std::string> files;
-    const std::lock_guard hold(writers_lock);
-    for (const auto& [writer, path] : writers) files.push_back(path);
+    const std::lock_guard hold(writers->lock);
+    for (const auto& [writer, noted] : writers->open)
+        if (noted.program == this) files.push_back(noted.path);
     return files;
 }
 
@@ -283,7 +299,7 @@ void open_data(ExecContext& context, HandleNumber number, std::string_view name)
 
 void close_handle(ExecContext& context, HandleNumber number) {
     Program& program = context.program;
-    if (const auto closed = program.databases->close(number, *program.loader); !closed)
+    if (const auto closed = program.databases->close(number, *program.loader, context.stopping); !closed)
         return context.report("CLOSE", closed.error(),
                               "The database could not be written. Its contents are still in memory but will be lost "
                               "when the program ends.");

@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -57,9 +58,25 @@ public:
     std::vector<HandleNumber> taken_by(const ExecContext& thread) const;
 
     // A script's own file objects hold what they save until they are closed. They are noted, so that a server which has
-    // to end without them can name the files.
+    // to end without them can name the files, and so that what a stop has left open replaces no newer save.
+
+    /// Those of one program, or of all that save the same files.
+    struct Writers {
+        struct Writer {
+            const FileHandles* program;
+            std::string path;
+            bool is_outdated = false;  // another program has saved the file since
+        };
+        std::mutex lock;
+        std::map<const void*, Writer> open;
+    };
+    /// To be called before anything is opened.
+    void share(std::shared_ptr<Writers> with) { writers = std::move(with); }
     void note_writer(const void* writer, std::string path);
     void forget_writer(const void* writer);
+    /// Whatever other programs have open there is outdated now.
+    void note_save(std::string_view path);
+    bool is_outdated(const void* writer) const;
     std::vector<std::string> noted_files() const;
 
     // -1 when it isn't open.
@@ -96,8 +113,7 @@ private:
     std::map<HandleNumber, const ExecContext*> takers;
     std::map<const ExecContext*, HandleNumber> waiting;
 
-    mutable std::mutex writers_lock;
-    std::map<const void*, std::string> writers;
+    std::shared_ptr<Writers> writers = std::make_shared<Writers>();
 };
 
 // Files, DATA blocks and databases share the numbers from 1 to 255.

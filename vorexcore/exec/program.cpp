@@ -90,7 +90,7 @@ void Program::at_end(std::function<void()> action) {
 void Program::save_open_files(bool cut_short) {
     if (!loader) return;
     for (const auto& failure : files->close_all(*loader, cut_short)) warn("[VorexCore] Warning: {}", failure);
-    for (const auto& failure : databases->close_all(*loader)) warn("[VorexCore] Warning: {}", failure);
+    for (const auto& failure : databases->close_all(*loader, stop.token())) warn("[VorexCore] Warning: {}", failure);
 }
 
 void Program::end() {

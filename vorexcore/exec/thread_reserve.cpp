@@ -39,18 +39,18 @@ std::list<Spare> spares;
 }  // namespace
 
 bool keep_thread_reserve() try {
-    constexpr std::size_t enough = 8;  // for two programs that begin, or the handlers of several
+    constexpr std::size_t enough = reserve_of_host + 8;  // for two programs that begin, or the handlers of several
     const std::lock_guard hold(lock);
     while (spares.size() < enough) spares.emplace_back();
     return true;
 } catch (const std::system_error&) { return false; }
 
-std::thread start_thread(std::function<void()> work, bool may_take_reserve) {
+std::thread start_thread(std::function<void()> work, std::size_t left) {
     try {
         return std::thread(work);
     } catch (const std::system_error&) {
         const std::lock_guard hold(lock);
-        if (!may_take_reserve || spares.empty()) throw;
+        if (spares.size() <= left) throw;
         std::thread woken = spares.front().start(std::move(work));
         spares.pop_front();
         return woken;

@@ -10,13 +10,20 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/memory_reserve.h"
+#include "vorexcore/exec/roles.h"
 #include "vorexcore/exec/thread_reserve.h"
 #include "vorexerror/log.h"
 
 namespace vorex {
 
 using Clock = std::chrono::steady_clock;
-constexpr std::size_t most_reserved = 4;  // so that no program takes the last threads from all others
+
+/// How much of the reserve is left to others. No player's program takes it all, but the host may.
+static std::size_t left_by(const Program& program, std::size_t threads) {
+    constexpr std::size_t most_reserved = 4, all = -1;
+    if (side_of(program) == Side::HOST) return 0;
+    return threads < most_reserved ? reserve_of_host : all;
+}
 
 struct ThreadTable::Run {
     std::string name;
@@ -112,7 +119,24 @@ std::list<ThreadTable::Worker> ThreadTable::take_ended() {
     return ended;
 }
 
+void ThreadTable::add_worker(const Program& program) {
+    Worker& worker = workers.emplace_back();
+    try {
+        worker.thread = start_thread([this, &worker] { work(worker); }, left_by(program, shared));
+        ++shared;
+    } catch (const std::system_error&) {
+        workers.pop_back();
+        throw;
+    }
+}
+
+void ThreadTable::prepare(const Program& program) {
+    const std::lock_guard hold(lock);
+    add_worker(program);
+}
+
 void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how, Begin when) {
+    const Program& program = context->program;
     std::list<Worker> ended;
     {
         std::lock_guard hold(lock);
@@ -129,12 +153,9 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
             warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended",
                  most_at_once);
         if (waiting_now() > idle && shared < most_at_once) {
-            Worker& worker = workers.emplace_back();
             try {
-                worker.thread = start_thread([this, &worker] { work(worker); }, shared < most_reserved);
-                ++shared;
+                add_worker(program);
             } catch (const std::system_error&) {
-                workers.pop_back();
                 if (shared == 0) {  // nobody is left to run it later
                     line.pop_back();
                     throw;
@@ -148,6 +169,7 @@ void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, 
 }
 
 bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how) {
+    const Program& program = context->program;
     Runs made{std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how)};
     std::list<Worker> worker(1), ended;
     {
@@ -159,7 +181,7 @@ bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> c
             carry_out(on_their_own, run, own);
             worker.ended = true;
         };
-        worker.front().thread = start_thread(run_it, on_their_own.size() < most_reserved);
+        worker.front().thread = start_thread(run_it, left_by(program, on_their_own.size()));
         on_their_own.splice(on_their_own.end(), made);
         workers.splice(workers.end(), worker);
         ended = take_ended();

@@ -32,6 +32,8 @@ public:
 
     ~ThreadTable() { join_all(); }
 
+    /// Starts the thread that the first event needs, as long as there is one to be had.
+    void prepare(const Program& program);
     /// Runs `body` on another thread with the context that was made for it.
     void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement,
                Begin when = Begin::at_once);
@@ -58,6 +60,7 @@ private:
         bool ended = false;
     };
     using Runs = std::list<std::shared_ptr<Run>>;
+    void add_worker(const Program& program);
     void work(Worker& worker);
     Runs* next();  // the list whose first may begin now
     void carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold);
@@ -65,7 +68,7 @@ private:
     bool any(const std::function<bool(Run&)>& test) const;
 
     mutable std::mutex lock;
-    Runs waiting, in_order, running, on_their_own;  // the first two in the order in which they came
+    Runs waiting, in_order, running, on_their_own;       // the first two in the order in which they came
     std::atomic<const ExecContext*> has_turn = nullptr;  // holds back those in order, until `turn_ends` at the latest
     std::chrono::steady_clock::time_point turn_ends;
     bool is_watched = false;  // an idle worker looks out for that

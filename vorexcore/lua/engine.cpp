@@ -17,6 +17,7 @@ constexpr script::Dialect dialect{.name = "Lua",
                                   .reporter = "LUA",
                                   .prefix = "LUA",
                                   .lists_for_points = true,
+                                  .texts_are_bytes = true,
                                   .no_promise = "an ASYNC promise cannot be passed to Lua"};
 constexpr std::size_t most_memory = 256 << 20;
 constexpr int steps_between_looks = 1000;

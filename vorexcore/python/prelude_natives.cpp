@@ -159,12 +159,6 @@ PyObject* own_code(PyObject*, PyObject* module) {
 
 bool is_true(PyObject* object, const char* name) { return attribute(object, name).get() == Py_True; }
 
-/// Another one once the file holds something else.
-std::size_t mark_of(const Program& program, const std::string& path) {
-    const auto found = channel_blocking([&] { return program.loader->find(path, FileLoader::Content::bytes); });
-    return found && *found ? std::hash<std::string>()(**found) : 0;
-}
-
 /// What a `str` or `bytes` holds. Null, with an exception set, if it can't be saved.
 Ref bytes_of(Ref content) {
     if (content && PyUnicode_Check(content.get())) content = mended(content.get());
@@ -204,8 +198,7 @@ PyObject* save_writer(PyObject* writer, Interpreter& interpreter) {
     if (is_stopped && (content.empty() || is_true(writer, "_vorex_in_block"))) Py_RETURN_NONE;
     const Program& program = interpreter.session.program;
     // The player may be back already, and have saved the file in the program of their new connection.
-    const Ref before = attribute(writer, "_vorex_before");
-    if (is_stopped && before && PyLong_Check(before.get()) && PyLong_AsSize_t(before.get()) != mark_of(program, name)) {
+    if (is_stopped && !at_end && program.files->is_outdated(writer)) {
         warn("[VorexCore] Warning: '{}' stays as it was saved while a program that has ended had it open", name);
         Py_RETURN_NONE;
     }
@@ -229,14 +222,9 @@ PyObject* close_writer(PyObject*, PyObject* writer) {
 }
 
 PyObject* note_writer(PyObject*, PyObject* writer) {
-    return as_native([&](PythonCaller& caller) -> PyObject* {
-        const Program& program = caller.session.program;
-        const std::string name = name_of(attribute(writer, "_vorex_path").get());
-        program.files->note_writer(writer, name);
-        if (attribute(writer, "_vorex_kept").get() != Py_None) Py_RETURN_NONE;
-        const Ref mark(PyLong_FromSize_t(mark_of(program, name)));  // of the file that is to be replaced
-        if (!mark || PyObject_SetAttrString(writer, "_vorex_before", mark.get())) return nullptr;
-        Py_RETURN_NONE;
+    return as_native([&](PythonCaller& caller) {
+        caller.session.program.files->note_writer(writer, name_of(attribute(writer, "_vorex_path").get()));
+        return Py_NewRef(Py_None);
     });
 }
 

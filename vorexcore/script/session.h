@@ -27,7 +27,8 @@ struct Dialect {
     std::string_view prefix;    // "LUA": its functions are known as __LUA_7
     /// It has no tuples, so a plain list serves where a coordinate, a vector or points are expected.
     bool lists_for_points = false;
-    std::string_view no_promise;  // the refusal of a promise of Vorex BASIC
+    bool texts_are_bytes = false;  // any, not only UTF-8
+    std::string_view no_promise;   // the refusal of a promise of Vorex BASIC
 };
 
 /// The text of a file of the game's code, by the name that positions have; null if there is none.

@@ -128,6 +128,7 @@ void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, Serve
     std::unique_lock lock(mutex);
     for (auto next = std::chrono::steady_clock::now();;) {
         const bool last = stop.stop_requested();  // asked before the snapshot, so that it holds all until the stop
+        if (last && store.is_away()) return;      // a minute's figures aren't worth the wait
         const auto window = cap.get().window_secs(), now = unix_time();
         if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
             warn("[bandwidth] persist snapshot failed: {}", saved.error());

@@ -229,11 +229,11 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             seat->player->free_program();  // a large one takes its time
             seat->player.reset();
             keep_memory_reserve();
-            keep_thread_reserve();
             hold.lock();
             seats.erase(seat);
             emptied.notify_all();
         }
+        keep_thread_reserve();  // the host may have used some of it
         for (Seat& seat : seats) {
             const auto since = seat.is_empty || seat.was_named ? std::nullopt : seat.player->ending_since();
             if (!since || PlayerSlot::Clock::now() < *since + patience) continue;

@@ -7,6 +7,7 @@
 #include "vorexcore/eval/load.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/memory_reserve.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/host/turns.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/shader.h"
@@ -45,7 +46,7 @@ void run_program(const LoadedProgram& loaded, Program& program, WorldTicker& tic
             context->open_base();
             open_media(program);
             start_turns(*context, ticker);
-            if (program.net) start_queue_reader(*context);
+            if (program.net) program.threads->prepare(program), start_queue_reader(*context);
             if (!context->stopped()) run(*context);
         } catch (const std::exception& fault) { report_exception(*context, fault); }
     }

@@ -36,7 +36,10 @@ std::shared_ptr<SlotBridge> RunningGame::seat(Program& program, ProgramSlot slot
                                               std::shared_ptr<Outbox> client) const {
     auto bridge = std::make_shared<SlotBridge>(state, slot, std::move(client), program.stop);
     equip_program(program, {state->world, bridge, bridge, files_of(slot), state, slot, bridge});
-    if (const auto owner = owner_of_files(*state, slot)) program.databases->share(databases.get(owner->player_id));
+    if (const auto owner = owner_of_files(*state, slot)) {
+        program.databases->share(databases.get(owner->player_id));
+        program.files->share(writers.get(owner->player_id));
+    }
     return bridge;
 }
 

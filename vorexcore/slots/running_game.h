@@ -7,6 +7,7 @@
 
 #include "vorexchannel/in_common.h"
 #include "vorexcore/exec/databases.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/program.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/slots/deliveries.h"
@@ -40,6 +41,7 @@ private:
 
     /// By the player's user id, as they may have two windows, or an old connection that still counts.
     mutable InCommon<std::optional<std::string>, DatabaseHandles::Shared> databases;
+    mutable InCommon<std::optional<std::string>, FileHandles::Writers> writers;
     WorldTicker ticker;
 };
 

@@ -79,6 +79,11 @@ Result<StoreAnswer> Connections::ask(const std::string& sql, std::span<const Sto
     return answer;
 }
 
+bool Connections::has_gone() {
+    const Turn turn(*this);
+    return writer->has_gone();
+}
+
 bool Connections::has_room(std::uint64_t bytes) {
     const Turn turn(*this);
     return writer->has_room(bytes);

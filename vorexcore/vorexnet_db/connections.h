@@ -27,6 +27,8 @@ public:
     Result<StoreAnswer> ask(const std::string& sql, std::span<const StoreParameter> parameters);
     /// See ServerStore::together.
     Result<> together(const std::function<Result<>()>& work);
+    /// See StoreDriver::has_gone.
+    bool has_gone();
     /// See StoreDriver::has_room.
     bool has_room(std::uint64_t bytes);
 

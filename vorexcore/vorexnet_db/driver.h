@@ -60,7 +60,7 @@ public:
 Result<std::unique_ptr<StoreDriver>> open_sqlite(const std::string& path);
 
 /// Connects, and again whenever the connection was lost between two transactions. A statement fails when the database
-/// has been silent for `patience`, or away for that long: then the address may give another `connect_timeout`.
+/// has been silent for `patience`, or away for that long, or for the address's `connect_timeout` if that is longer.
 /// Transactions of all servers with the same table prefix take turns.
 Result<std::unique_ptr<StoreDriver>> open_postgres(const std::string& address, std::string_view table_prefix,
                                                    std::chrono::seconds patience = std::chrono::seconds(10));

@@ -12,6 +12,7 @@
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexcore/vorexnet_db/postgres_address.h"
 #include "vorexcore/vorexnet_db/times.h"
+#include "vorexcrypto/crypto.h"
 #include "vorexerror/trim.h"
 
 namespace vorex {
@@ -113,8 +114,8 @@ bool is_good(const PGresult* reply) {
 
 class PostgresDriver : public StoreDriver {
 public:
-    PostgresDriver(std::string address, std::string begin, std::chrono::seconds patience)
-        : address(std::move(address)), begin(std::move(begin)), patience(patience) {}
+    PostgresDriver(std::string address, std::string table_prefix, std::chrono::seconds patience)
+        : address(std::move(address)), prefix(std::move(table_prefix)), patience(patience) {}
 
     Result<> connect() {
         // What stands before the address may be overruled by it. Signs of life keep a connection that is rarely used
@@ -127,19 +128,29 @@ public:
         if (PQstatus(connection.get()) != CONNECTION_OK || PQsetnonblocking(connection.get(), true)) return give_up();
         PQsetNoticeReceiver(
             connection.get(), [](void*, const PGresult*) {}, nullptr);
-        longest_absence = time_to_connect();
+        longest_absence = std::max(patience, time_to_connect());
+        return {};
+    }
+
+    /// Before the first transaction.
+    Result<> prepare() {
+        TRY(query(fmt::format("DO $$ BEGIN PERFORM {}; "
+                              "CREATE TABLE IF NOT EXISTS {} (server BIGINT PRIMARY KEY, number BIGINT NOT NULL); "
+                              "DELETE FROM {}; END $$",  // those of servers that have ended
+                              lock, last_commits, last_commits),
+                  {}));
         return {};
     }
 
     Result<StoreAnswer> query(const std::string& sql, std::span<const StoreParameter> parameters) override {
-        if (!transaction) {
+        if (!is_within) {
             auto answer = ask_connected(sql, parameters);
             // The database may have gone while it was asked. What changes nothing can be asked again.
             const bool is_harmless = sql == begin || sql.starts_with("SELECT");
             return !answer && was_cut_off && is_harmless ? ask_connected(sql, parameters) : std::move(answer);
         }
         auto answer = ask_within(sql, parameters);
-        if (sql == "ROLLBACK" || (answer && sql == "COMMIT")) transaction.reset();
+        if (sql == "ROLLBACK" || (answer && sql == "COMMIT")) is_within = false;
         return answer;
     }
 
@@ -175,7 +186,7 @@ public:
     bool has_gone() const override { return !connection || wait_for(POLLIN, {}); }
 
     std::unique_ptr<StoreDriver> reader() const override {
-        auto other = std::make_unique<PostgresDriver>(address, begin, patience);
+        auto other = std::make_unique<PostgresDriver>(address, prefix, patience);
         if (!other->connect()) return nullptr;
         return other;
     }
@@ -199,7 +210,7 @@ private:
         }
         auto answer = ask(sql, parameters);
         if (answer || !was_cut_off) return answer;
-        if (sql == "COMMIT" && TRY(was_kept(*transaction))) return StoreAnswer();
+        if (sql == "COMMIT" && TRY(was_kept())) return StoreAnswer();
         is_undone = true;
         return answer;
     }
@@ -211,25 +222,24 @@ private:
         return answer_of(reply.get());
     }
 
-    /// Nobody has heard how the transaction has ended, but the database knows.
-    Result<bool> was_kept(std::int64_t number) {
-        const StoreParameter parameters[] = {number};
-        for (const auto end = Clock::now() + longest_absence; Clock::now() < end;) {
-            const auto answer = TRY(ask_connected("SELECT txid_status($1)", parameters));
-            if (answer.rows[0][0] != StoreValue("in progress")) return answer.rows[0][0] == StoreValue("committed");
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        }
-        return Failure{"the connection was lost at the end of a transaction"};
+    /// Nobody has heard how the transaction has ended, but its row shows it. The number that Postgres has for it
+    /// doesn't: after a crash it is given to another one.
+    Result<bool> was_kept() {
+        TRY(ask_connected("SELECT 1 FROM " + lock, {}));  // which the transaction has until its end
+        const StoreParameter parameters[] = {server, transactions};
+        const auto found =
+            TRY(ask_connected("SELECT 1 FROM " + last_commits + " WHERE server = $1 AND number = $2", parameters));
+        return !found.rows.empty();
     }
 
-    /// What the address says, or `patience`.
+    /// What the address says, or 0.
     std::chrono::seconds time_to_connect() const {
         const std::unique_ptr<PQconninfoOption, decltype(&PQconninfoFree)> options(PQconninfo(connection.get()),
                                                                                    PQconninfoFree);
         int seconds = 0;
         for (const auto* option = options.get(); option && option->keyword; ++option)
             if (option->val && std::string_view(option->keyword) == "connect_timeout") seconds = std::atoi(option->val);
-        return seconds > 0 ? std::chrono::seconds(seconds) : patience;
+        return std::chrono::seconds(seconds);
     }
 
     /// Waits for a database that is restarting, but once: who comes after that hears at once that it is away.
@@ -245,11 +255,14 @@ private:
     }
 
     Result<StoreAnswer> start_transaction() {
-        if (!PQsendQuery(connection.get(), begin.c_str())) return cut_off();
+        const std::string start = fmt::format(
+            "{}; INSERT INTO {} VALUES ({}, {}) ON CONFLICT (server) DO UPDATE SET number = excluded.number", begin,
+            last_commits, server, ++transactions);
+        if (!PQsendQuery(connection.get(), start.c_str())) return cut_off();
         const auto reply = receive();
         if (!reply) return give_up(reply.error());  // it may be half begun
         if (!connection) return Failure{"the connection was lost as a transaction began"};
-        transaction = std::strtoll(PQgetvalue(reply->get(), 0, 0), nullptr, 10);
+        is_within = true;
         is_undone = false;
         return StoreAnswer();
     }
@@ -309,12 +322,18 @@ private:
         return give_up();
     }
 
-    const std::string address, begin;
+    const std::string address, prefix;
+    // It is what SQLite's is for its file: what a transaction has read still holds when it writes.
+    const std::string lock = fmt::format("pg_advisory_xact_lock(hashtext(lower('vorexnet {}')))", prefix);
+    const std::string begin = "BEGIN ISOLATION LEVEL READ COMMITTED; SELECT " + lock;
+    const std::string last_commits = prefix + "last_commits";  // each transaction puts its number into its server's row
+    const std::int64_t server = number_of(random_bytes(sizeof server));
+    std::int64_t transactions = 0;
     const std::chrono::seconds patience;
     Connection connection{nullptr, PQfinish};  // none after it was lost
     bool was_cut_off = false;                  // during the last statement
-    std::optional<std::int64_t> transaction;   // as the store sees it: a new connection would know nothing of it
-    bool is_undone = false;                    // the transaction, since its connection was lost
+    bool is_within = false;  // a transaction, as the store sees it: a new connection knows nothing of it
+    bool is_undone = false;  // the transaction, since its connection was lost
     std::optional<Clock::time_point> away_since;
     std::chrono::seconds longest_absence = patience;  // of a database that restarts
 };
@@ -328,13 +347,9 @@ Result<std::unique_ptr<StoreDriver>> open_postgres(const std::string& address, s
         return Failure{
             "invalid postgres url: expected postgres://user:password@host/database, with characters such as @ and / "
             "in the password percent-encoded, or pairs such as host=… user=…"};
-    // The lock is what SQLite's is for its file: what a transaction has read still holds when it writes.
-    auto begin = fmt::format(
-        "BEGIN ISOLATION LEVEL READ COMMITTED; "
-        "SELECT txid_current(), pg_advisory_xact_lock(hashtext(lower('vorexnet {}')))",
-        table_prefix);
-    auto driver = std::make_unique<PostgresDriver>(address, std::move(begin), patience);
+    auto driver = std::make_unique<PostgresDriver>(address, std::string(table_prefix), patience);
     TRY(driver->connect().in("postgres pool get for migrate: "));
+    TRY(driver->prepare().in("schema migrate: "));
     return driver;
 }
 

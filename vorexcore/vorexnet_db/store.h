@@ -70,6 +70,9 @@ public:
     Result<> setting_set(std::string_view key, std::string_view value);
     Result<> setting_delete(std::string_view key);
 
+    /// The connection is lost, and whoever saves now may wait for the database.
+    bool is_away() { return connections.has_gone(); }
+
     Result<> upsert_bandwidth_snapshot(BandwidthSnapshot snapshot);
     Result<std::vector<BandwidthSnapshot>> load_bandwidth_snapshots(std::int64_t since_ts_secs);  // oldest first
     /// Removes those before the first time and after the second.

@@ -56,7 +56,7 @@ fails("attempt to modify a readonly table", rawset, vorex, "new", 1)
 
 -- files
 vorex.save_bytes("a.bin", "\0\255")
-vorex.save_text("a.txt", "é")
-is("\0\255 é", vorex.load_bytes("a.bin"), vorex.load_text("a.txt"))
+vorex.save_text("a.txt", "é\255")
+is("\0\255 é\255", vorex.load_bytes("a.bin"), vorex.load_text("a.txt"))
 fails("none.txt: ", vorex.load_text, "none.txt")
 fails("../a.txt: ", vorex.save_text, "../a.txt", "")

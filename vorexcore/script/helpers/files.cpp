@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "vorexcore/builtins/fetch.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/script/helper.h"
@@ -21,6 +22,7 @@ Answer save_file(const Program& program, std::string_view path, std::string_view
     const Result<> saved =
         side_of(program) == Side::CLIENT ? failure(Report::file_io_on_client) : channel_blocking(save);
     if (!saved) return Refusal{Refusal::system, fmt::format("{}: {}", path, saved.error())};
+    if (!program.killed()) program.files->note_save(path);  // what a stop has left open is nobody's newer save
     return {};
 }
 
@@ -34,6 +36,7 @@ Answer load(HelperCall& call) {
     const std::string path = call.text("path");
     FileLoader& loader = *call.program.loader;
     auto content = channel_blocking([&] { return kind == Content::text ? loader.read_text(path) : loader.read(path); });
+    if (!content && call.session.dialect.texts_are_bytes) content = channel_blocking([&] { return loader.read(path); });
     if (content) return *std::move(content);
     const bool is_there = channel_blocking([&] { return loader.exists(path); });
     return Refusal{is_there ? Refusal::system : Refusal::missing_file, fmt::format("{}: {}", path, content.error())};
@@ -75,7 +78,8 @@ constexpr ops::OpParam fetch_takes[] = {
 constexpr Helper rows[] = {
     {takes("load_text", load_takes, "A whole file, as text."), load<Content::text>},
     {takes("load_bytes", load_takes, "A whole file, as bytes."), load<Content::bytes>, Gives::bytes},
-    {takes("save_text", save_text_takes, "Replace a file with a text."), save<Content::text>, Gives::value, "SAVETEXT"},
+    {takes("save_text", save_text_takes, "Replace a file with a text."), save<Content::text>, Gives::value, "SAVETEXT",
+     Expected::bytes},
     {takes("save_bytes", save_bytes_takes, "Replace a file with bytes."), save<Content::bytes>, Gives::value,
      "SAVETEXT", Expected::bytes},
     {.signature = takes("may_open", may_open_takes, "Reports what stands against opening a file here."),
