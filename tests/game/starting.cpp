@@ -90,7 +90,7 @@ TEST(Starting, failsWithALineAndIsNeverReady) {
         {{""}, "Error: Directory does not exist: \n"},
         // Before the game begins, or it would save over what the other server's has.
         {{good, "-a", taken},
-         "(no JWT validation)\n[HTTP] Management server error: " + taken + ": Address already in use\n"},
+         "(no JWT validation)\nError: [HTTP] Management server error: " + taken + ": Address already in use\n"},
         {{good, "-m", "300"}, "Error: --max-players requires a number from 1 to 255\n"},
         {{good, "--db-path", ""}, "Error opening vorexnet DB store: "},
         {{good, "--stripe-secret-key", "sk_test_1"}, "Error: Stripe secret key is set (CLI/env/DB) but webhook secret"},

@@ -197,6 +197,22 @@ TEST(Http, keepsMemoryOnlyForBytesThatHaveCome) {
         EXPECT_EQ(body_of(ask(server, simple("POST", "/body", {}, std::string(1'000'000, 'x')))), "1000000");
 }
 
+TEST(Http, answersEachOfManyLongBodiesSoon) {
+    const TestServer server(routes);
+    const std::string half(usual_body_limit / 2, 'x');
+    std::list<Client> senders;
+    for (int i = 0; i < 40; ++i)
+        senders.emplace_back(server).send("POST /body HTTP/1.1\r\nContent-Length: 2097152\r\n\r\n" + half);
+    int received = 0;
+    for (Client& sender : senders) {
+        sender.send(half);
+        const std::string answer = sender.read_until("\r\n");
+        EXPECT_THAT(answer, testing::AnyOf(StartsWith("HTTP/1.1 200 "), StartsWith("HTTP/1.1 503 ")));
+        received += answer.starts_with("HTTP/1.1 200 ");
+    }
+    EXPECT_GT(received, 10);
+}
+
 TEST(Http, takesNoBodyOfUnknownLengthForTheNextRequest) {
     const TestServer server(routes);
     for (const std::string coding : {"gzip", "chunked, gzip", "identity\r\nContent-Length: 0"}) {
@@ -361,19 +377,16 @@ TEST(Http, countsWhatIsSentOfAFile) {
     EXPECT_LT(sent, size / 4);
 }
 
-TEST(Http, endsDownloadsOfTheArchiveAtTheBandwidthCap) {
-    constexpr std::size_t size = 64 << 20, cap = size / 4;
+TEST(Http, looksAtTheBandwidthCapBeforeADownloadOfTheArchive) {
+    constexpr std::size_t size = 4 << 20, cap = size / 4;
     const ScratchFolder folder;
-    put_file(folder / "a.vorexcart", "");
-    std::filesystem::resize_file(folder / "a.vorexcart", size);
+    put_file(folder / "a.vorexcart", std::string(size, 'x'));
     TestServer server;
     server.state.cart.set(std::make_shared<ServedCart>(*read_served_cart(folder / "a.vorexcart", {})));
     server.state.bandwidth_cap.set({.cap_gb = cap / 0x1p30});
     for (const auto ask : versions) {
-        server.state.traffic->cart_sent = cap - 1;  // so the next one still begins
-        const auto cut = ask(server, simple("GET", "/carts/a.vorexcart"));
-        EXPECT_THAT(cut, HasStatus("200"));
-        EXPECT_LT(body_of(cut).size(), size / 4);
+        server.state.traffic->cart_sent = cap - 1;
+        EXPECT_EQ(body_of(ask(server, simple("GET", "/carts/a.vorexcart"))).size(), size);
         EXPECT_THAT(ask(server, simple("GET", "/carts/a.vorexcart")), HasStatus("503"));
     }
 }
@@ -500,6 +513,10 @@ TEST(Guards, letInWhoHasTheSessionOrThePassword) {
         {{{"cookie", cookie + "secret"}}, false},
         {{{"cookie", "ä=b; " + cookie + token}}, false},
         {{{"authorization", "Bearer ä"}, {"cookie", cookie + token}}, true},
+        {{{"origin", "http://a:9005"}, {"host", "A:9005"}, {"cookie", cookie + token}}, true},
+        {{{"origin", "http://a:9006"}, {"host", "a:9005"}, {"cookie", cookie + token}}, false},
+        {{{"origin", "http://a:9006"}, {"host", "a:9005"}, {"authorization", "Bearer " + token}}, true},
+        {{{"sec-fetch-site", "same-site"}, {"cookie", cookie + token}}, false},
     };
     for (const auto& it : cases) EXPECT_EQ(admitted(it.headers), it.enters) << it.headers[0].second;
 }

@@ -184,14 +184,15 @@ TEST(Http2, refusesNoLoneRequestForAFileWhenMemoryIsShort) {
     put_file(folder / "picture", std::string(200'000, 'x'));
     const TestServer server(routes, {.player_dir = folder});
     std::list<Client> strangers;
-    const std::string body(2'000'000, 'x');
+    const std::string body(200'000, 'x');
     const auto is_short = [&] {
         Http2 client(server);
         const auto stream = client.ask("POST", "/body", {}, Http2::end_headers);
-        return client.send_body(stream, body.substr(0, 200'000)).answer(stream).text.starts_with("HTTP/2 503");
+        return client.send_body(stream, body).answer(stream).text.starts_with("HTTP/2 503");
     };
     while (!is_short())
-        strangers.emplace_back(server).send("POST /body HTTP/1.1\r\nContent-Length: 2000001\r\n\r\n" + body);
+        strangers.emplace_back(server).send("POST /body HTTP/1.1\r\nContent-Length: 2000001\r\n\r\n" +
+                                            body.substr(0, 100'000));
     Http2 client(server);
     EXPECT_THAT(client.answer(client.ask("GET", "/picture")).text, EndsWith("\r\n\r\n" + std::string(200'000, 'x')));
     EXPECT_THAT(client.answer(client.ask("GET", "/text")).text, EndsWith("\r\n\r\n" + std::string(100'000, 'x')));

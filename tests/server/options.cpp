@@ -40,6 +40,11 @@ TEST(Options, DoNotTakeNothingForASecret) {
     EXPECT_FALSE(found->jwt_secret || found->admin_password || found->stripe_secret_key || found->public_http_url);
 }
 
+TEST(Options, MayLeaveOutTheSchemeOfThePublicAddress) {
+    EXPECT_EQ(parse({"--public-http-url", "a.example:9005/pong"})->public_http_url, "http://a.example:9005/pong");
+    EXPECT_EQ(parse({"--public-http-url", "HTTPS://a.example/Pong"})->public_http_url, "https://a.example/Pong");
+}
+
 TEST(Options, AreRefusedWithTheirFault) {
     const struct {
         std::vector<const char*> arguments;
@@ -55,7 +60,7 @@ TEST(Options, AreRefusedWithTheirFault) {
         {{"--bandwidth-cap-hours", "4294967296"}, "Error: --bandwidth-cap-hours requires a positive integer"},
         {{"--host-storage-quota-mb", "-1"}, "Error: --host-storage-quota-mb requires a positive integer"},
         {{"--player-storage-quota-mb", "1.5"}, "Error: --player-storage-quota-mb requires a positive integer"},
-        {{"--public-http-url", "games.example/pong"},
+        {{"--public-http-url", "ws://games.example/pong"},
          "Error: --public-http-url requires an address that begins with https:// (or http://)"},
         {{"--addr=0.0.0.0:80"}, "Unknown option: --addr=0.0.0.0:80"},
         {{"--jwt-secret=secret"}, "Unknown option: --jwt-secret="},

@@ -170,9 +170,6 @@ TEST_F(Startup, SaysWhatIsWrongWithTheGame) {
     };
     EXPECT_EQ(fault({}), "Error: No game directory specified\nUsage: vorexnet-server <game_dir>");
     EXPECT_EQ(fault({.game_dir = "none"}), "Error: Directory does not exist: none");
-    for (const char* folder : {"none", "pong/main.bas"})
-        EXPECT_EQ(fault({.game_dir = "pong", .player_dir = folder}),
-                  "Error: Web player folder does not exist: " + std::string(folder));
     EXPECT_THAT(fault({.game_dir = "pong/main.bas"}), StartsWith("Error: Cannot change to directory /"));
     ServerConfig both{};
     both.cart_path = "a", both.cart_url = "b";

@@ -1,5 +1,7 @@
 #include "vorexcore/slots/net_manager.h"
 
+#include <malloc.h>
+
 #include <condition_variable>
 #include <exception>
 #include <functional>
@@ -229,6 +231,7 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             seat->player->free_program();  // a large one takes its time
             seat->player.reset();
             keep_memory_reserve();
+            if (players().empty()) malloc_trim(0);  // the allocator keeps hundreds of megabytes of a busy game
             hold.lock();
             seats.erase(seat);
             emptied.notify_all();

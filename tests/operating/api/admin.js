@@ -14,6 +14,7 @@ test("a setup is stored whole or not at all, and ends a server in setup mode", a
     await server.answers([
         refused({password_confirm: "other"}, "Passwords do not match"),
         refused({password: "1234567", password_confirm: "1234567"}, "admin password must be at least 8 characters"),
+        refused({password: "x".repeat(1025)}, "password is too long"),
         refused({bind_addr: "localhost:70000"}, "invalid port in bind address: 70000"),
         refused({bind_addr: "192.0.2.7:9005"}, "this machine doesn't have the address 192.0.2.7"),
         refused({max_players: 1}, "max_players out of range (got 1, expected 2..=64)"),

@@ -25,6 +25,8 @@ const T* body_member_as(const Request& request, std::string_view name) {
 }
 /// Empty when it is missing or no text.
 std::string body_text(const Request& request, std::string_view name);
+/// The same for names and passwords. Throws when it is so long that comparing its letters would take minutes.
+std::string body_credential(const Request& request, std::string_view name);
 /// Nothing unless it is written in digits alone.
 std::optional<std::uint64_t> body_whole_number(const Request& request, std::string_view name);
 

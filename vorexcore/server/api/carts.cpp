@@ -51,12 +51,9 @@ Response cart_info_handler(ServerState& state, const Request& request) {
 Response download_cart_handler(ServerState& state, const Request& request) {
     const auto cart = state.cart.get();
     if (!cart || request.path_values.at("filename") != cart->file_name) throw HttpError(404);
-    const auto is_below_cap = [&state] {
-        const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
-        return !use || !use->reached;
-    };
-    if (!is_below_cap()) throw HttpError(503);
-    auto file = ServedFile::find(cart->path, is_below_cap);  // beyond it, nobody could join with the rest
+    const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
+    if (use && use->reached) throw HttpError(503);
+    auto file = ServedFile::find(cart->path);
     if (!file) throw HttpError(500);
     return {.type = "application/octet-stream",
             .headers = {attachment(cart->file_name),

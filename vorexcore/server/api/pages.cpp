@@ -74,9 +74,17 @@ Response branding_png_handler(ServerState&, const Request&) {
     return {.type = "image/png", .headers = {{"cache-control", "public, max-age=86400, immutable"}}, .page = image};
 }
 
+/// No other page may show it under a text of its own.
+template <Handler page>
+Response unframed(ServerState& state, const Request& request) {
+    Response response = page(state, request);
+    response.headers.emplace_back("content-security-policy", "frame-ancestors 'none'");
+    return response;
+}
+
 constexpr Route routes[] = {
-    {"GET", "/admin", Access::none, admin_page},
-    {"GET", "/admin/settings", Access::none, settings_page},
+    {"GET", "/admin", Access::none, unframed<admin_page>},
+    {"GET", "/admin/settings", Access::none, unframed<settings_page>},
     {"GET", "/admin/branding.png", Access::none, branding_png_handler},
     {"GET", "/", Access::none, play_page},
     {"GET", "/play", Access::none, play_page},

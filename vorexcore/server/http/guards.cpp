@@ -44,6 +44,17 @@ bool is_open_access(const ServerState& state, const Request& request) {
     return !state.setup_completed && !state.options.admin_password && is_local_request(request);
 }
 
+/// Browsers add the cookie to what pages on other ports and sibling names send, too. None of them may change anything.
+static bool is_from_own_page(const ServerState& state, const Request& request) {
+    if (request.method == "GET" || request.method == "HEAD") return true;
+    if (const auto site = request.header("sec-fetch-site")) return *site == "same-origin";
+    const auto origin = request.header("origin");
+    if (!origin) return true;  // it is no browser
+    const std::string host(request.header("host").value_or(std::string_view()));
+    return same_letters(*origin, "http://" + host) || same_letters(*origin, "https://" + host) ||
+           (state.options.public_http_url.value_or("") + '/').starts_with(std::string(*origin) + '/');
+}
+
 bool check_admin_auth(const ServerState& state, const Request& request) {
     if (is_open_access(state, request)) return true;
     const auto& password = state.options.admin_password;
@@ -60,7 +71,7 @@ bool check_admin_auth(const ServerState& state, const Request& request) {
     }
 
     auto cookies = request.header("cookie").value_or(std::string_view());
-    if (!is_visible(cookies)) return false;
+    if (!is_visible(cookies) || !is_from_own_page(state, request)) return false;
     while (!cookies.empty()) {
         const auto piece = cookies.substr(0, cookies.find(';'));
         cookies.remove_prefix(std::min(piece.size() + 1, cookies.size()));

@@ -100,18 +100,16 @@ static int open_file(const std::filesystem::path& path, struct stat& about) {
     return -1;
 }
 
-std::shared_ptr<const ServedFile> ServedFile::find(const std::filesystem::path& path, std::function<bool()> may_go_on) {
+std::shared_ptr<const ServedFile> ServedFile::find(const std::filesystem::path& path) {
     ServedFile file;
     const int descriptor = open_file(path, file.about);
     if (descriptor < 0) return {};
     ::close(descriptor);
     file.path = path;
-    file.may_go_on = std::move(may_go_on);
     return std::make_shared<const ServedFile>(std::move(file));
 }
 
 std::size_t ServedFile::read(char* to, std::size_t most, std::uint64_t from) const {
-    if (may_go_on && !may_go_on()) return 0;
     struct stat now;
     const int descriptor = open_file(path, now);
     if (descriptor < 0) return 0;

@@ -58,11 +58,9 @@ struct Request {
 class ServedFile {
 public:
     /// None when there is no such file or it can't be read; `errno` says which.
-    /// `may_go_on` is asked before each piece, from any thread.
-    static std::shared_ptr<const ServedFile> find(const std::filesystem::path& path,
-                                                  std::function<bool()> may_go_on = {});
+    static std::shared_ptr<const ServedFile> find(const std::filesystem::path& path);
 
-    /// Gives less than `most` only at its end, and nothing once it has changed or mustn't be sent on.
+    /// Gives less than `most` only at its end, and nothing once it has changed.
     std::size_t read(char* to, std::size_t most, std::uint64_t from) const;
 
     std::uint64_t size() const { return std::uint64_t(about.st_size); }
@@ -70,7 +68,6 @@ public:
 
 private:
     std::filesystem::path path;
-    std::function<bool()> may_go_on;
     struct stat about = {};
 };
 

@@ -78,16 +78,20 @@ void Network::join(Clock::time_point limit) {
     thread.get();
 }
 
-void Network::end_idle(Clock::duration at_least) {
-    const auto latest = Clock::now() - at_least;
+void Network::end_idle(bool in_need) {
+    constexpr auto newcomers_time = 1s;
+    const auto now = Clock::now();
+    const auto is_under_way = [&](const Connection* one) { return *one->idle_since > now; };
     std::vector<Connection*> idle;
-    std::ranges::copy_if(connections, std::back_inserter(idle),
-                         [&](auto* one) { return one->idle_since && *one->idle_since <= latest; });
+    std::ranges::copy_if(connections, std::back_inserter(idle), [&](const Connection* one) {
+        if (!one->idle_since) return false;
+        return *one->idle_since + newcomers_time <= (is_under_way(one) && in_need ? now + patience : now);
+    });
     const auto some = idle.begin() + std::ptrdiff_t(idle.size() + 7) / 8;
     std::ranges::nth_element(idle, some, {}, &Connection::idle_since);
     error_code ignored;
     for (auto one = idle.begin(); one != some; ++one)
-        if (!(*one)->socket.available(ignored)) (*one)->abort();
+        if (is_under_way(*one) || !(*one)->socket.available(ignored)) (*one)->abort();
 }
 
 Connection::Connection(tcp::socket given, Network& network)

@@ -131,8 +131,9 @@ struct Network {
     void stop(Clock::duration patience);
     void join(Clock::time_point limit);
     /// Those connections that have been so for longest make room for others: several, since finding them takes a while.
-    /// Whoever has been so for a shorter time stays, and so does whoever has sent something that is still to be read.
-    void end_idle(Clock::duration at_least);
+    /// Newcomers have a second, and whoever has sent something that is still to be read stays. In need, those give way,
+    /// too, whose clients have sent or taken nothing of a request for longest.
+    void end_idle(bool in_need = false);
     bool is_stopping() const { return end_by != Clock::time_point::max(); }
 
     /// Runs the work on the pool, with a function through which it gives its value, then or later. Comes back as soon

@@ -62,14 +62,13 @@ bool take_head(const http::request<http::string_body>& head, Request& request) {
     return take_target(request, {head.target().data(), head.target().size()});
 }
 
-/// Waits until there is memory for so much of a body, within the time that the client has for all of it.
+/// Waits a moment until there is memory for so much of a body. If all waited for longer, none would get any.
 awaitable<bool> has_room(Connection& connection, std::size_t size) {
-    constexpr auto pause = 50ms;
-    asio::steady_timer timer(connection.network.context);
-    while (!connection.hold(size)) {
-        if (Clock::now() + 2 * pause > connection.deadline.expiry()) co_return false;
-        timer.expires_after(pause);
-        co_await timer.async_wait(as_result);
+    asio::steady_timer pause(connection.network.context);
+    for (const auto limit = Clock::now() + 1s; !connection.hold(size);) {
+        if (Clock::now() > limit) co_return false;
+        pause.expires_after(50ms);
+        co_await pause.async_wait(as_result);
     }
     co_return true;
 }
@@ -175,7 +174,7 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
         connection->end_after(network.patience);
         connection->idle_since = Clock::now();
         const error_code error = co_await read_head(socket, buffer, parser);
-        connection->idle_since.reset();
+        connection->idle_since = Clock::now() + network.patience;
 
         Request request{.peer = peer};
         Response response;
@@ -191,6 +190,7 @@ awaitable<void> speak_http1(ConnectionPtr connection, boost::beast::flat_buffer 
             more = parser.get().keep_alive();
             if (co_await read_body(*connection, buffer, parser, request, response)) {
                 connection->deadline.cancel();
+                connection->idle_since.reset();
                 co_await network.turn();
                 if (network.gives_up(socket)) co_return;
                 response = co_await answer(network, request);

@@ -49,9 +49,9 @@ struct Listener::Impl {
 
     /// Several at a time, so that nobody waits for long behind a crowd. False when there is no room for more.
     bool let_in() {
-        if (strangers.count > many_strangers) strangers.end_idle(1s);
+        if (strangers.count > many_strangers) strangers.end_idle();
         for (int count = 0; count < most_let_in; ++count) {
-            if (players.count + strangers.count >= most_connections()) return strangers.end_idle(0s), false;
+            if (players.count + strangers.count >= most_connections()) return strangers.end_idle(true), false;
             error_code error;
             tcp::socket socket(strangers.context);
             acceptor.accept(socket, error);

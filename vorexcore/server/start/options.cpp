@@ -6,6 +6,8 @@
 #include <charconv>
 #include <variant>
 
+#include "vorexerror/ascii.h"
+#include "vorexerror/log.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex {
@@ -154,9 +156,17 @@ Result<ServerConfig> parse_args(std::span<const char* const> arguments, const En
     for (auto* text : {&config.jwt_secret, &config.admin_password, &config.stripe_secret_key,
                        &config.stripe_webhook_secret, &config.public_http_url})
         if (*text && (*text)->empty()) text->reset();
-    // Without it, players would be sent to the WebSocket of a page that has no TLS.
-    if (const auto& url = config.public_http_url; url && !url->starts_with("https://") && !url->starts_with("http://"))
-        return Failure{"Error: --public-http-url requires an address that begins with https:// (or http://)"};
+    if (auto& url = config.public_http_url) {
+        const auto scheme = url->find("://");
+        if (scheme == url->npos) {
+            url->insert(0, "http://");
+            warn("Warning: --public-http-url has no https://, so players are sent to {}", *url);
+        } else {
+            url->replace(0, scheme, small_letters(url->substr(0, scheme)));
+        }
+        if (!url->starts_with("https://") && !url->starts_with("http://"))
+            return Failure{"Error: --public-http-url requires an address that begins with https:// (or http://)"};
+    }
     return config;
 }
 

@@ -24,7 +24,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const std::string cannot_listen = "[HTTP] Management server error: ";
+const std::string cannot_listen = "Error: [HTTP] Management server error: ";
 constexpr const char* stored_address =
     "\nThis address is stored in the settings. Start the server with --addr to listen on another one.";
 

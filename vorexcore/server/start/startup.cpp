@@ -142,7 +142,7 @@ Result<StoreConfig::Backend> choose_database(const ServerConfig& config) {
 Result<GameSource> prepare_game(ServerConfig& config) {
     std::error_code fault;
     if (config.player_dir && !fs::is_directory(*config.player_dir, fault))
-        return failure("Error: Web player folder does not exist: {}", *config.player_dir);
+        warn("Warning: Web player folder does not exist: {}", *config.player_dir);
     GameSource game{.display_name = config.cart_display_name};
     game.keys = TRY(cart_keys(config));
     if (config.cart_path) game.cart = *config.cart_path;
