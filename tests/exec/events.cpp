@@ -231,15 +231,28 @@ TEST_F(EventsTest, AnExceptionOfOneThreadIsItsProgramsError) {
     EXPECT_TRUE(program.killed());
 }
 
+TEST_F(EventsTest, WhatStandsInOneLineRunsInItsOrder) {
+    std::vector<int> order, expected;
+    for (int i = 0; i < 500; ++i) {
+        expected.push_back(i);
+        program.threads->start(
+            "N", ExecContext::make(program, &context, "event:n"),
+            [&, i](ExecContext&, const std::stop_token&) { order.push_back(i); }, ThreadTable::Stop::at_next_statement,
+            1);
+    }
+    program.threads->join_all();
+    EXPECT_EQ(order, expected);
+}
+
 TEST_F(EventsTest, WaitingForAnEventCountsOnlyLaterFirings) {
     EventTable& events = *program.events;
-    events.fired("go");
+    events.fired("go", context);
     const auto soon = std::chrono::steady_clock::now() + 5ms;
     EXPECT_FALSE(events.wait("go", events.count("go"), soon, context.stopping));
     const auto seen = events.count("go");
     std::jthread firing([&] {
         std::this_thread::sleep_for(5ms);
-        events.fired("GO");
+        events.fired("GO", context);
     });
     EXPECT_TRUE(events.wait("go", seen, soon + 1h, context.stopping));
 }

@@ -46,6 +46,8 @@ TEST(Queries, EachProgramReadsItsOwnPlayer) {
          std::initializer_list<GfxEvent>{E::KeyDown{"1", 2}, E::KeyDown{"Shift", 42}, E::KeyDown{"!", 2},
                                          E::KeyDown{"a"}, E::KeyDown{"b"}, E::KeyUp{"!", 2}, E::KeyUp{"a"}})
         ann.program.input->apply(event);
+    EXPECT_EQ(ann.run("tapped = KEYDOWN(\"a\")\nDELAY 60"), "");
+    EXPECT_EQ(ann["TAPPED"], "1") << "a game that looks now and then would miss a short tap";
     expect_answers(ann, {{"(KEYDOWN(\"1\"), KEYDOWN(\"!\"), KEYDOWN(\"shift\"), KEYDOWN(\"a\"), KEYDOWN(\"b\"))",
                           "(0, 0, 1, 0, 1)"}});
     for (TestBasic* other : {&bob, &host})

@@ -48,7 +48,7 @@ TEST(Data, waitsForAllButThoseWhoGetAnEvent) {
     const auto start = std::chrono::steady_clock::now();
     for (const std::int64_t score : {1, 2, 3}) {
         party.state().set_player_field(1, "SCORE", score);
-        party.state().send_client_signal(Address::only(1), {.name = "Look"});
+        party.state().send_client_signal(Address::only(*party.state().player_identity(1)), {.name = "Look"});
     }
     const bool in_time = std::chrono::steady_clock::now() - start < std::chrono::seconds(1);
     for (const char* score : {"1", "2", "3"})
@@ -64,7 +64,8 @@ TEST(Data, thatWaitsHasWhoeverComesMeanwhile) {
     party.heard(2);
     const auto start = std::chrono::steady_clock::now();
     for (const std::int64_t score : {1, 2}) party.state().set_player_field(1, "SCORE", score);
-    party.state().send_client_signal(Address::only(1), {.name = "Look"});  // so Ann knows already
+    party.state().send_client_signal(Address::only(*party.state().player_identity(1)),
+                                     {.name = "Look"});  // so Ann knows already
     party.state().add_player({.sub = "Cem", .name = "Cem"}, std::make_shared<Outbox>([] {}));
     const bool in_time = std::chrono::steady_clock::now() - start < std::chrono::seconds(1);
     const std::string heard = party.client(2).until("players 1::2");

@@ -142,7 +142,7 @@ void Party::leave(int slot) {
 }
 
 std::string Party::heard(int slot) {
-    state().send_client_signal(Address::only(ProgramSlot(slot)), {.name = "so far"});
+    state().send_client_signal(Address::only(*state().player_identity(ProgramSlot(slot))), {.name = "so far"});
     const std::string all = client(slot).until("so far");
     return std::regex_replace(all, std::regex(R"((; )?so far\(\)$)"), "");
 }

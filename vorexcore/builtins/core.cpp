@@ -1,6 +1,7 @@
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/builtins/fetch.h"
 #include "vorexcore/exec/context.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/promise.h"
@@ -22,6 +23,7 @@ GameValue fetch(const BuiltinCall& call) {
         return answer(0, "FETCH headers argument must be an Object of header names → values, got " +
                              std::string(kind_name(call[3])));
     const Shown url = call.text(0), method = call.text(1);
+    call.context.program.threads->end_turn(call.context);
     auto outcome = http_fetch({.url = url,
                                .method = method,
                                .body = call.count() > 2 ? call[2] : GameValue::unset(),

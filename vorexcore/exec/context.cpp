@@ -1,5 +1,4 @@
 #include "vorexcore/exec/context.h"
-#include "vorexcore/exec/threads.h"
 
 #include <fmt/format.h>
 #include <pthread.h>
@@ -164,7 +163,6 @@ bool ExecContext::relies_on_the_departed() {
 }
 
 bool ExecContext::wait(std::chrono::nanoseconds time) {
-    program.threads->end_turn(*this);
     const bool goes_on = channel_wait(time, stopping);
     look_anew();
     return goes_on;

@@ -40,11 +40,19 @@ bool EventTable::has(std::string_view event) const {
     return found != events.end() && found->second.handler;
 }
 
-std::optional<EventTable::Handler> EventTable::fired(std::string_view event) {
+/// The last event that this thread has fired.
+static thread_local struct {
+    const ExecContext* by = nullptr;
+    std::uint64_t place = 0;
+    Clock::time_point time;
+} own_event;
+
+std::optional<EventTable::Handler> EventTable::fired(std::string_view event, const ExecContext& by) {
     std::unique_lock hold(lock);
     Event& found = events[upper_case(event)];
     ++found.count;
-    last[upper_case(event)] = ++firings;
+    found.last = ++firings;
+    own_event = {&by, firings, Clock::now()};
     auto handler = found.handler;
     hold.unlock();
     found.counted.notify_all();
@@ -58,25 +66,11 @@ std::uint64_t EventTable::count(std::string_view event) {
     return found.count;
 }
 
-/// The last event that this thread has fired.
-struct OwnFiring {
-    const ExecContext* context = nullptr;
-    std::uint64_t place = 0;
-    Clock::time_point time;
-};
-static thread_local OwnFiring own_firing;
-
-void note_own_firing(ExecContext& context) {
-    std::lock_guard hold(context.program.events->lock);
-    own_firing = {&context, context.program.events->firings + 1, Clock::now()};
-}
-
 std::uint64_t EventTable::count_before_answers(std::string_view event, const ExecContext& context) {
     const std::uint64_t now = count(event);
-    if (own_firing.context != &context || own_firing.time < context.last_look) return now;
+    if (own_event.by != &context || own_event.time < context.last_look) return now;
     std::lock_guard hold(lock);
-    const auto found = last.find(upper_case(event));
-    return found != last.end() && found->second > own_firing.place ? now - 1 : now;
+    return events[upper_case(event)].last > own_event.place ? now - 1 : now;
 }
 
 bool EventTable::is_expected(std::string_view event) const {
@@ -288,9 +282,10 @@ static thread_local std::optional<std::uint8_t> sender_here;
 std::optional<std::uint8_t> event_sender() { return sender_here; }
 
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<bool> finished, std::optional<std::uint8_t> sender) {
+                std::shared_ptr<bool> finished, std::optional<std::uint8_t> sender,
+                std::optional<std::uint8_t> of_player) {
     Program& program = context.program;
-    auto handler = program.events->fired(event);
+    auto handler = program.events->fired(event, context);
     if (!handler) {
         if (finished) *finished = true;
         return;
@@ -313,6 +308,8 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
                                            std::move(run), std::move(finished), sender ? sender : sender_here);
     // A handler that somebody wants to see run to its end does that, even if the game stops all threads.
     const auto how = firing->finished ? ThreadTable::Stop::when_asked : ThreadTable::Stop::at_next_statement;
+    constexpr int nobody = -1;
+    const int line = of_player ? *of_player : firing->sender ? *firing->sender : nobody;
     program.threads->start(
         handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
         [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
@@ -324,11 +321,11 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
             go_on_after_end(own);
             if (firing->finished) *firing->finished = !own.stopped();
         },
-        how, ThreadTable::Begin::in_order);
+        how, line);
 }
 
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments) {
-    const auto handler = context.program.events->fired(event);
+    const auto handler = context.program.events->fired(event, context);
     if (!handler) return;
     const OnceRun run(handler->callback.once, context, "EVENT", event);
     if (!run) return;
@@ -342,9 +339,10 @@ void send_event(ExecContext& context, EventCall event) {
     if (context.stopped()) return;
     if (event.target != EventCall::here && context.program.route_event)
         return context.program.route_event(context, std::move(event));
-    if (event.sync) return fire_event_now(context, event.name, std::move(event.arguments));
-    note_own_firing(context);
-    fire_event(context, event.name, std::move(event.arguments));
+    if (event.sync)
+        fire_event_now(context, event.name, std::move(event.arguments));
+    else
+        fire_event(context, event.name, std::move(event.arguments));
 }
 
 void run_render_callbacks(ExecContext& context) {

@@ -34,16 +34,16 @@ public:
     bool remove(std::string_view event);
     bool has(std::string_view event) const;
     /// Counts a firing and answers who handles it.
-    std::optional<Handler> fired(std::string_view event);
+    std::optional<Handler> fired(std::string_view event, const ExecContext& by);
 
     /// Whoever asks is taken to wait for the event.
     std::uint64_t count(std::string_view event);
+    /// The same, but less if it was fired after the thread's own last event, unless that has waited since: it may be
+    /// the answer.
+    std::uint64_t count_before_answers(std::string_view event, const ExecContext& context);
     /// It has a handler, or somebody has waited for it.
     bool is_expected(std::string_view event) const;
     std::optional<Handler> handler(std::string_view event) const;
-    /// The same, but without those firings that came after the thread's own last one, unless it has waited since: they
-    /// may be the answer.
-    std::uint64_t count_before_answers(std::string_view event, const ExecContext& context);
     /// Waits for a firing after the first `seen` ones; false when the time is up or a stop came first.
     bool wait(std::string_view event, std::uint64_t seen, std::chrono::steady_clock::time_point until,
               const std::stop_token& stop);
@@ -51,7 +51,7 @@ public:
 private:
     struct Event {
         std::optional<Handler> handler;
-        std::uint64_t count = 0;
+        std::uint64_t count = 0, last = 0;  // the latter: its place among all firings
         std::condition_variable_any counted;
         bool awaited = false;
     };
@@ -59,9 +59,7 @@ private:
                                                              std::chrono::hours(1)};
     mutable std::mutex lock;
     std::map<std::string, Event, std::less<>> events;
-    std::map<std::string, std::uint64_t, std::less<>> last;  // place of each event's last firing among all
     std::uint64_t firings = 0;
-    friend void note_own_firing(ExecContext& context);
 };
 
 /// What runs after each tick of the world.
@@ -111,9 +109,11 @@ bool is_thread_running(const Program& program, std::string_view id);
 
 /// Runs the event's handler on a thread of its own. `finished` is let go when the handler has ended, or at once when
 /// there is nothing to run: give it a deleter to hear of that. It is true then unless the handler was kept from running
-/// to its end. `sender` is the player whose client has sent the event.
+/// to its end. `sender` is the player whose client has sent the event. Handlers begin in the order of their events, but
+/// for those of different players: `of_player` says whom an event comes from, or speaks of, that has no sender.
 void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<bool> finished = {}, std::optional<std::uint8_t> sender = {});
+                std::shared_ptr<bool> finished = {}, std::optional<std::uint8_t> sender = {},
+                std::optional<std::uint8_t> of_player = {});
 /// For the handler that runs on the calling thread, also where it has fired the event itself for such a handler.
 std::optional<std::uint8_t> event_sender();
 /// Runs it before returning. What can't run is left out without a report.

@@ -1,9 +1,11 @@
 #include "vorexcore/exec/threads.h"
 
 #include <fmt/format.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <exception>
 #include <system_error>
 
@@ -31,6 +33,19 @@ struct ThreadTable::Run {
     Body body;
     Stop how;
     StopSignal asked{context->stopping.token()};
+    std::optional<clockid_t> clock = {};  // of the thread that runs it
+    std::chrono::nanoseconds begun_at{};
+
+    /// What that thread has computed so far.
+    std::chrono::nanoseconds time() const {
+        timespec now{};
+        if (clock) clock_gettime(*clock, &now);
+        return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+    }
+    void begin() {
+        if (clockid_t own; pthread_getcpuclockid(pthread_self(), &own) == 0) clock = own;
+        begun_at = time();
+    }
 
     void stop() {
         asked.stop();
@@ -46,32 +61,69 @@ struct ThreadTable::Run {
     }
 };
 
+// ---- lines ----
+
+/// The next one begins as soon as a worker is free.
+void ThreadTable::move_up(Line& line) {
+    line.has_turn = nullptr;
+    if (line.waiting.empty()) return;
+    line.has_turn = line.waiting.front().get();
+    line.turn_ends = Clock::now() + longest_wait;
+    waiting.splice(waiting.end(), line.waiting, line.waiting.begin());
+    --in_lines;
+}
+
+void ThreadTable::leave_line(const ExecContext& context) {
+    for (auto& [number, line] : lines)
+        if (line.has_turn && line.has_turn->context.get() == &context) return move_up(line);
+}
+
 void ThreadTable::end_turn(const ExecContext& context) {
-    if (has_turn != &context) return;
+    if (!context.thread_name.starts_with("event:")) return;
     {
         std::lock_guard hold(lock);
-        if (has_turn != &context) return;  // it was over
-        has_turn = nullptr;
-        if (in_order.empty()) return;
+        leave_line(context);
     }
     arrived.notify_one();
 }
 
-ThreadTable::Runs* ThreadTable::next() {
-    if (!in_order.empty() && (!has_turn || std::chrono::steady_clock::now() >= turn_ends)) return &in_order;
-    return waiting.empty() ? nullptr : &waiting;
+/// Answers when to look again.
+Clock::time_point ThreadTable::end_long_turns() {
+    if (in_lines == 0) return Clock::time_point::max();
+    const auto now = Clock::now();
+    for (auto& [number, line] : lines) {
+        if (line.waiting.empty()) continue;
+        const Run& first = *line.has_turn;
+        if (now >= line.turn_ends || first.time() - first.begun_at >= longest_turn) move_up(line);
+    }
+    return now + longest_turn;
 }
+
+// ---- workers ----
 
 void ThreadTable::carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold) {
     hold.unlock();
     (*run)->run();
     Runs done;  // what the body holds is let go outside the lock, and may start more
     hold.lock();
-    if (has_turn == (*run)->context.get()) has_turn = nullptr;
+    leave_line(*(*run)->context);
     done.splice(done.end(), among, run);
     hold.unlock();
     done.clear();
     hold.lock();
+}
+
+/// Starts a worker if those who are idle are too few for `more` than what waits. One of them looks after the lines.
+void ThreadTable::hire(const Program& program, std::size_t more) {
+    if (waiting.size() + more + (in_lines > 0) <= idle || shared == most_at_once) return;
+    Worker& worker = workers.emplace_back();
+    try {
+        worker.thread = start_thread([this, &worker] { work(worker); }, left_by(program, shared));
+        ++shared, ++idle;
+    } catch (const std::system_error&) {
+        workers.pop_back();
+        if (shared == 0) throw;  // nobody is left to run it later
+    }
 }
 
 /// Runs what waits. A new thread costs ten times what waking one does, so it stays for a while, and the last one for
@@ -80,30 +132,20 @@ void ThreadTable::work(Worker& worker) {
     constexpr auto patience = std::chrono::seconds(2);
     std::unique_lock hold(lock);
     for (;;) {
-        ++idle;
-        Runs* from = nullptr;
-        for (auto leaves = Clock::now() + patience; !(from = next());) {
-            if (in_order.empty() && joining) break;
-            if (!in_order.empty() && !std::exchange(is_watched, true)) {
-                arrived.wait_until(hold, turn_ends);
-                is_watched = false;
-            } else if (shared == 1) {
-                arrived.wait(hold);
-            } else if (arrived.wait_until(hold, leaves) == std::cv_status::timeout) {
-                if (in_order.empty() && waiting.empty() && shared > 1) break;
-                leaves = Clock::now() + patience;
-            }
+        for (const auto leaves = Clock::now() + patience;;) {
+            const auto turn_ends = end_long_turns();
+            if (!waiting.empty() || (in_lines == 0 && (joining || (shared > 1 && Clock::now() >= leaves)))) break;
+            arrived.wait_until(hold, in_lines == 0 && shared > 1 ? leaves : turn_ends);
         }
         --idle;
-        if (from) {
-            const auto run = from->begin();
-            if (from == &in_order) has_turn = (*run)->context.get(), turn_ends = Clock::now() + longest_turn;
-            running.splice(running.end(), *from, run);
-            if (!in_order.empty() && idle) arrived.notify_one();  // who sees when this turn is over
-            carry_out(running, run, hold);
-        } else {
-            break;
-        }
+        if (waiting.empty()) break;
+        const auto run = waiting.begin();
+        running.splice(running.end(), waiting, run);
+        (*run)->begin();
+        hire((*run)->context->program, 0);
+        if (!waiting.empty() || in_lines > 0) arrived.notify_one();
+        carry_out(running, run, hold);
+        ++idle;
     }
     --shared;
     worker.ended = true;
@@ -119,49 +161,36 @@ std::list<ThreadTable::Worker> ThreadTable::take_ended() {
     return ended;
 }
 
-void ThreadTable::add_worker(const Program& program) {
-    Worker& worker = workers.emplace_back();
-    try {
-        worker.thread = start_thread([this, &worker] { work(worker); }, left_by(program, shared));
-        ++shared;
-    } catch (const std::system_error&) {
-        workers.pop_back();
-        throw;
-    }
-}
-
 void ThreadTable::prepare(const Program& program) {
     const std::lock_guard hold(lock);
-    add_worker(program);
+    hire(program, 1);
 }
 
-void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how, Begin when) {
+void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how,
+                        std::optional<int> line) {
     const Program& program = context->program;
     std::list<Worker> ended;
     {
         std::lock_guard hold(lock);
-        const auto waiting_now = [this] { return waiting.size() + in_order.size(); };
-        if (waiting_now() == most_waiting) {
+        if (waiting.size() + in_lines == most_waiting) {
             if (!std::exchange(warned_of_dropping, true))
                 warn("[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'",
                      most_waiting, name);
             return;
         }
-        Runs& line = when == Begin::in_order ? in_order : waiting;
-        line.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how));
-        if (waiting_now() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
+        hire(program, 1);
+        Runs made{std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how)};
+        if (line) {
+            Line& its = lines[*line];
+            its.waiting.splice(its.waiting.end(), made);
+            ++in_lines;
+            if (!its.has_turn) move_up(its);
+        } else {
+            waiting.splice(waiting.end(), made);
+        }
+        if (waiting.size() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
             warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended",
                  most_at_once);
-        if (waiting_now() > idle && shared < most_at_once) {
-            try {
-                add_worker(program);
-            } catch (const std::system_error&) {
-                if (shared == 0) {  // nobody is left to run it later
-                    line.pop_back();
-                    throw;
-                }
-            }
-        }
         ended = take_ended();
     }
     arrived.notify_one();
@@ -193,8 +222,9 @@ bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> c
 bool ThreadTable::any(const std::function<bool(Run&)>& test) const {
     std::lock_guard hold(lock);
     const auto holds = [&](auto& run) { return test(*run); };
+    const auto waits = [&](auto& line) { return std::ranges::any_of(line.second.waiting, holds); };
     return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds) ||
-           std::ranges::any_of(in_order, holds) || std::ranges::any_of(on_their_own, holds);
+           std::ranges::any_of(lines, waits) || std::ranges::any_of(on_their_own, holds);
 }
 
 bool ThreadTable::stop(std::string_view name) {
@@ -221,7 +251,7 @@ bool ThreadTable::is_running(std::string_view name) const {
 
 bool ThreadTable::is_full() const {
     std::lock_guard hold(lock);
-    return running.size() + waiting.size() + in_order.size() >= most_at_once;
+    return running.size() + waiting.size() + in_lines >= most_at_once;
 }
 
 void ThreadTable::join_all() {

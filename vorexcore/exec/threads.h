@@ -1,12 +1,13 @@
 // The threads that a program starts beside its main one.
 #pragma once
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -26,22 +27,22 @@ public:
     /// `asked` is given by stop(), at the latest.
     using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
     enum class Stop : std::uint8_t { at_next_statement, when_asked };  // the latter: the body looks at `asked` itself
-    /// In order: when what was started so before it has ended, sleeps, or has run for `longest_turn`.
-    enum class Begin : std::uint8_t { at_once, in_order };
-    static constexpr std::chrono::milliseconds longest_turn{5};
+    static constexpr std::chrono::milliseconds longest_turn{5}, longest_wait{200};
 
     ~ThreadTable() { join_all(); }
 
     /// Starts the thread that the first event needs, as long as there is one to be had.
     void prepare(const Program& program);
-    /// Runs `body` on another thread with the context that was made for it.
+    /// Runs `body` on another thread with the context that was made for it. What is given the same line begins in
+    /// that order: when the one before has ended, sleeps, or has computed for `longest_turn`, but after `longest_wait`
+    /// in any case. It keeps its turn while it waits for a file, an engine or the processor.
     void start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how = Stop::at_next_statement,
-               Begin when = Begin::at_once);
+               std::optional<int> line = {});
     /// For what may run for ever, and so can't wait for another to end: it gets a thread of its own. False: too many
     /// have one.
     bool start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body,
                        Stop how = Stop::at_next_statement);
-    /// What was started in order is about to sleep: the next may begin.
+    /// It is about to sleep, so the next in its line may begin.
     void end_turn(const ExecContext& context);
     /// Asks what runs under that name to stop; false when there is nothing.
     bool stop(std::string_view name);
@@ -60,18 +61,24 @@ private:
         bool ended = false;
     };
     using Runs = std::list<std::shared_ptr<Run>>;
-    void add_worker(const Program& program);
+    struct Line {
+        Runs waiting;
+        const Run* has_turn = nullptr;
+        std::chrono::steady_clock::time_point turn_ends;  // at the latest
+    };
     void work(Worker& worker);
-    Runs* next();  // the list whose first may begin now
+    void hire(const Program& program, std::size_t more);
+    void move_up(Line& line);
+    void leave_line(const ExecContext& context);
+    std::chrono::steady_clock::time_point end_long_turns();
     void carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold);
     std::list<Worker> take_ended();
     bool any(const std::function<bool(Run&)>& test) const;
 
     mutable std::mutex lock;
-    Runs waiting, in_order, running, on_their_own;       // the first two in the order in which they came
-    std::atomic<const ExecContext*> has_turn = nullptr;  // holds back those in order, until `turn_ends` at the latest
-    std::chrono::steady_clock::time_point turn_ends;
-    bool is_watched = false;  // an idle worker looks out for that
+    Runs waiting, running, on_their_own;  // the first in the order in which they came
+    std::map<int, Line> lines;
+    std::size_t in_lines = 0;  // what waits there
     std::list<Worker> workers;
     std::size_t shared = 0;  // workers that run what waits
     std::size_t idle = 0;    // those of them that wait a while for more

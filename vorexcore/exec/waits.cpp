@@ -18,7 +18,9 @@ std::chrono::nanoseconds duration_of(double milliseconds) {
 
 void delay(ExecContext& context, double milliseconds) {
     context.reset_budget();
-    if (milliseconds > 0) context.wait(duration_of(milliseconds));
+    if (milliseconds <= 0) return;
+    context.program.threads->end_turn(context);
+    context.wait(duration_of(milliseconds));
 }
 
 void delay_until(ExecContext& context, std::string_view event, std::optional<double> milliseconds) {

@@ -80,23 +80,16 @@ void InputState::press(const std::string& text, std::uint32_t scancode) {
     typed = {text, std::make_shared<std::atomic<bool>>(false)};
     if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
     if (keys.empty()) ++first_presses, pressed.notify_all();
-    if (keys.size() == most_keys) return;
-    pressed_at[key.name] = std::chrono::steady_clock::now();
-    keys.push_back(std::move(key));
+    const auto now = std::chrono::steady_clock::now();
+    std::erase_if(presses, [&](const Press& press) { return press.counts_until <= now; });
+    if (presses.size() < most_keys) presses.push_back({key.name, now + shortest_press});
+    if (keys.size() < most_keys) keys.push_back(std::move(key));
 }
 
 /// With another key held it may have another name by now: what went down as a 1 comes up as a ! when Shift has come.
 void InputState::release(std::string_view name, std::uint32_t scancode) {
     std::lock_guard hold(lock);
-    const auto now = std::chrono::steady_clock::now();
-    std::erase_if(short_presses, [&](const auto& key) { return key.second <= now; });
-    std::erase_if(keys, [&](const Key& key) {
-        if (key.name != name && (!scancode || key.scancode != scancode)) return false;
-        const Time until = pressed_at[key.name] + shortest_press;
-        pressed_at.erase(key.name);
-        if (now < until && short_presses.size() < most_keys) short_presses.emplace_back(key.name, until);
-        return true;
-    });
+    std::erase_if(keys, [&](const Key& key) { return key.name == name || (scancode && key.scancode == scancode); });
 }
 
 void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointing.y = y; }
@@ -112,7 +105,7 @@ bool InputState::key_down(std::string_view key) const {
     std::lock_guard hold(lock);
     if (std::ranges::find(keys, key, &Key::name) != keys.end()) return true;
     const auto now = std::chrono::steady_clock::now();
-    return std::ranges::any_of(short_presses, [&](const auto& one) { return one.first == key && now < one.second; });
+    return std::ranges::any_of(presses, [&](const Press& one) { return one.name == key && now < one.counts_until; });
 }
 
 InputState::Typed InputState::last_key() const {

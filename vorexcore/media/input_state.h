@@ -89,8 +89,11 @@ private:
     };
     std::vector<Key> keys;  // held
     using Time = std::chrono::steady_clock::time_point;
-    std::vector<std::pair<std::string, Time>> short_presses;  // let go already, with the time until which they count
-    std::map<std::string, Time> pressed_at;
+    struct Press {
+        std::string name;
+        Time counts_until;
+    };
+    std::vector<Press> presses;  // the latest
     std::array<Time, 8> button_pressed{};
     Typed typed{{}, std::make_shared<std::atomic<bool>>(false)};
     Pointer pointing;

@@ -4,6 +4,7 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire_values.h"
 #include "vorexcore/value/letters.h"
@@ -46,8 +47,13 @@ bool has_left(const ExecContext& context, ProgramSlot slot) {
     return context.program.net->departed_player(slot, context.last_look).has_value();
 }
 
+PlayerRecord player_at(const ExecContext& context, ProgramSlot slot) {
+    return context.program.net->player_identity(slot).value_or(PlayerRecord{.slot = slot});
+}
+
 void wait_for_reply(ExecContext& context, std::uint64_t id) {
     context.reset_budget();
+    context.program.threads->end_turn(context);
     context.program.net->wait_pending(id, context.stopping);
     context.look_anew();
 }
@@ -116,8 +122,9 @@ void route_event(ExecContext& context, EventCall event) {
             const auto slot = expect_slot(context, event.to, "EVENT CLIENT n");
             if (!slot) return;
             if (!is_host && own != *slot) return context.report(Report::event_client_other_slot, {own, *slot});
+            const PlayerRecord player = player_at(context, *slot);  // first, or they could leave after the question
             if (is_host && has_left(context, *slot)) return;
-            return signal(context, event, Address::only(*slot));
+            return signal(context, event, Address::only(player));
         }
         case EventCall::clients:
             return is_host ? signal(context, event, {}) : context.report(Report::event_clients_host_only);
@@ -127,7 +134,7 @@ void route_event(ExecContext& context, EventCall event) {
         case EventCall::clients_auto:
             if (is_host) return event.sync ? context.report(Report::with_client_sync_host) : signal(context, event, {});
             if (own < 0) return context.report(Report::with_client_no_slot);
-            return signal(context, event, Address::only(program.slot),
+            return signal(context, event, Address::only(player_at(context, program.slot)),
                           event.sync ? std::optional(program.slot) : std::nullopt);
     }
 }

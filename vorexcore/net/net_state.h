@@ -49,15 +49,16 @@ struct Address {
     enum Kind : std::uint8_t { everyone, everyone_but, player, room } kind = everyone;
     ProgramSlot slot = 0;
     std::string name = {};
+    std::shared_ptr<const SharedFields> of = {};  // the player's, or it would reach whoever has their slot by then
 
-    static Address only(ProgramSlot slot) { return {player, slot}; }
+    static Address only(const PlayerRecord& one) { return {player, one.slot, {}, one.data}; }
     static Address all_but(ProgramSlot slot) { return {everyone_but, slot}; }
     static Address in_room(std::string name) { return {room, 0, std::move(name)}; }
     bool reaches(const PlayerRecord& player) const {
         switch (kind) {
             case everyone: return true;
             case everyone_but: return player.slot != slot;
-            case Address::player: return player.slot == slot;
+            case Address::player: return player.slot == slot && player.data == of;
             case room: return player.room == name;
         }
         return false;

@@ -76,9 +76,9 @@ GameValue read_player(ExecContext& context, std::int64_t slot) {
 }
 
 /// Whoever has left since the thread has found them there, as long as it may go on with them.
-static std::optional<PlayerRecord> relied_on(ExecContext& context, ProgramSlot slot) {
+static std::optional<PlayerRecord> relied_on(ExecContext& context, ProgramSlot slot, bool stays = false) {
     auto departed = context.program.net->departed_player(slot, context.last_look);
-    return departed && context.relies_on_the_departed() ? std::move(departed) : std::nullopt;
+    return departed && (stays || context.relies_on_the_departed()) ? std::move(departed) : std::nullopt;
 }
 
 GameValue find_player(ExecContext& context, std::int64_t slot) {
@@ -105,18 +105,19 @@ static GameValue solo_record(const Program& program, SharedRecord record, std::i
 }
 
 /// As the thread may rely on them: see find_player().
-static std::optional<PlayerRecord> player_in(ExecContext& context, SharedRecord record, std::int64_t slot) {
+static std::optional<PlayerRecord> player_in(ExecContext& context, SharedRecord record, std::int64_t slot, bool stays) {
     const Program& program = context.program;
     if (record == SharedRecord::me && !program.has_slot) return {};
     if (record == SharedRecord::player && !is_slot(slot)) return {};
     const auto number = static_cast<ProgramSlot>(record == SharedRecord::me ? program.slot : slot);
     auto player = program.net->player_identity(number);
     if (record == SharedRecord::player)
-        if (auto departed = relied_on(context, number)) return departed;
+        if (auto departed = relied_on(context, number, stays)) return departed;
     return player && player->connected ? std::move(player) : std::nullopt;
 }
 
-GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field) {
+GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
+                        bool stays) {
     const Program& program = context.program;
     if (!program.net) {
         const GameValue own = solo_record(program, record, slot);
@@ -129,7 +130,7 @@ GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t 
         return value;
     }
     if (record == SharedRecord::host) return program.net->host_data().get(field, &context.shared_reads);
-    const auto player = player_in(context, record, slot);
+    const auto player = player_in(context, record, slot, stays);
     if (!player) return GameValue::unset();
     if (GameValue data = player->data->get(field, &context.shared_reads); data.is_set()) return data;
     const auto is = [&](std::string_view name) { return same_letters(field, name); };

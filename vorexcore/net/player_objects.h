@@ -32,8 +32,10 @@ GameValue field_of_nobody(const Program& program, std::string_view field);
 
 enum class SharedRecord : std::uint8_t { me, player, host };
 /// One field of ME, PLAYERS(slot) or HOST, without the others and not copied: only to look at. Unset if nobody is
-/// there, or the record has no such field.
-GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field);
+/// there, or the record has no such field. With `stays`, whoever the thread has found is there until it waits, however
+/// long that takes: for scripts, which a missing field would end.
+GameValue look_at_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field,
+                        bool stays = false);
 /// The same for a program, which may change what it gets.
 GameValue read_field(ExecContext& context, SharedRecord record, std::int64_t slot, std::string_view field);
 std::size_t count_players(const Program& program);

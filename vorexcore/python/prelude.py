@@ -389,15 +389,18 @@ class _Players(_LiveDict):
         return _read_record("players")
 
     def __getitem__(self, key):
-        if key not in self:
+        if not self._has(key, "name"):  # whoever `in` has found stays, and "slot" would ask anew
             raise KeyError(key)
         return _count_players() if key == "count" else _Record("player", int(key))
 
     def __contains__(self, key):
+        return self._has(key, "slot")
+
+    def _has(self, key, field):
         text = str(key)
         if not (text.isascii() and text.isdigit() and len(text) <= 3):
             return text == "count"
-        return text == str(int(text)) and bool(_read_record("player", int(text), "slot"))
+        return text == str(int(text)) and bool(_read_record("player", int(text), field))
 
     def items(self):
         return [(key, value if key == "count" else _Record("player", int(key))) for key, value in self.copy().items()]

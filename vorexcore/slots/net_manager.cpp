@@ -156,9 +156,10 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
     say("[NetManager] Adding player '{}' at slot {}", log_text(identity.name), *slot);
     try {
         auto player = std::make_shared<PlayerSlot>(game, *slot, identity.sub, outbox);
-        state.send_join_messages(*slot);
-        std::lock_guard hold(lock);
+        std::unique_lock hold(lock);
         if (is_closed) {
+            hold.unlock();
+            state.send_join_messages(*slot);
             outbox->put(encode_outbound_message({OutboundMessage::NetProgramTerminated{"Host program finished"}}));
             outbox->close(websocket::going_away);
             player->end(Reason::game_over);
@@ -166,10 +167,18 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
             player->free_program();
             return player;
         }
-        std::list<Seat> made;
-        Seat& seat = made.emplace_back(Seat{player});
-        seat.thread = start_thread([this, &seat] { run_player(seat); });
-        seats.splice(seats.end(), made);
+        const auto seat = seats.insert(seats.end(), Seat{player});  // whoever hears that they have joined can be found
+        hold.unlock();
+        try {
+            state.send_join_messages(*slot);
+            hold.lock();
+            seat->thread = start_thread([this, seat] { run_player(*seat); });
+        } catch (const std::exception&) {
+            if (!hold.owns_lock()) hold.lock();
+            seats.erase(seat);
+            emptied.notify_all();
+            throw;
+        }
         return player;
     } catch (const std::exception& fault) {
         warn("[NetManager] Error: no program can be started for slot {}: {}", *slot, fault.what());

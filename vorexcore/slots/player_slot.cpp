@@ -136,13 +136,21 @@ void PlayerSlot::load_purchases(const RunningGame& game) {
             "[NetManager] WARNING: could not hydrate IAP items for slot {} (user_id={}): {}. Server-side "
             "FOR PURCHASE will iterate zero times for this player.",
             number, log_text(user), owned.error());
-    program->set_purchases(catalog_entries(setup.catalog->products, *owned));
+    auto items = catalog_entries(setup.catalog->products, *owned);
+    {
+        std::lock_guard hold(lock);
+        for (PurchaseItem& item : items)  // what was paid for or refunded meanwhile may not be in that list
+            if (const auto told = told_purchases.find(item.id); told != told_purchases.end())
+                item.purchased = told->second;
+        program->set_purchases(std::move(items));
+    }
     hand_over_consumables(*game.deliveries);
 }
 
 bool PlayerSlot::tell_of_purchase(std::string_view product_id, bool owned, std::string_view message) {
     std::lock_guard hold(lock);
     if (ended) return false;
+    told_purchases[std::string(product_id)] = owned;
     auto items = program->purchases();
     if (const auto item = std::ranges::find(items, product_id, &PurchaseItem::id); item != items.end()) {
         item->purchased = owned;

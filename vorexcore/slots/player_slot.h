@@ -1,9 +1,11 @@
 // One player in the game, from their admission until their slot is free again.
 #pragma once
 #include <chrono>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 
 #include "vorexcore/net/wire/player_gate.h"
 #include "vorexcore/slots/running_game.h"
@@ -76,6 +78,7 @@ private:
         Clock::time_point since;
     };
     std::optional<End> ended;
+    std::map<std::string, bool, std::less<>> told_purchases;  // whether the player owns them, by the latest news
 };
 
 }  // namespace vorex

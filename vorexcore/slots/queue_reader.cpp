@@ -185,7 +185,7 @@ void QueueReader::fire(SlotEvent event) {
         for (const std::string& id : program.net->player_handlers(program.slot)) {
             const GameValue player = player_object(*event.player);
             player.as<Object>().set("JOINED", event.player->connected);
-            fire_event(context, player_handler_event(id), {player});
+            fire_event(context, player_handler_event(id), {player}, {}, {}, event.player->slot);
         }
         return;
     }
@@ -203,7 +203,7 @@ void QueueReader::fire(SlotEvent event) {
     *memory = event.memory;
     if (event.delivery) return deliver(std::move(event));
     fire_event(context, name, std::move(event.arguments), finished,
-               event.client == program.slot ? std::nullopt : event.client);
+               event.client == program.slot ? std::nullopt : event.client, event.client);
 }
 
 void QueueReader::deliver(SlotEvent event) {

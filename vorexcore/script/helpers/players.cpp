@@ -23,10 +23,11 @@ std::optional<SharedRecord> record_of(HelperCall& call) {
     return name == "player" && call.optional("slot") ? std::optional(SharedRecord::player) : std::nullopt;
 }
 
-/// An empty record where nobody is, or where it has no such field. A script has the names without `$`.
+/// An empty record where nobody is, or where it has no such field. A script has the names without `$`. Each language
+/// asks for "slot" to learn whether somebody is there, and only then may the answer have changed since the last time.
 GameValue only_field(HelperCall& call, SharedRecord record, std::int64_t slot, const std::string& key) {
     for (const std::string& name : {key, key + '$'})
-        if (GameValue value = look_at_field(call.context, record, slot, name); value.is_set())
+        if (GameValue value = look_at_field(call.context, record, slot, name, key != "slot"); value.is_set())
             return make_object({{name, std::move(value)}});
     return make_object();
 }
