@@ -138,7 +138,8 @@ enum Rule : std::int16_t {
     playvideo_mute_mod, pausevideo_stmt, resumevideo_stmt, stopvideo_stmt, seekvideo_stmt, waitvideo_stmt, program,
     statement, namespace_stmt, end_namespace, type_def, type_field, enum_stmt, enum_member, end_enum, data_stmt,
     comment_stmt, block, assignment, as_type_clause, as_type_dims, lvalue, lvalue_deref, lvalue_postfix,
-    lvalue_member, lvalue_subscript, end_stmt, EOL, WHITESPACE, trailing_comment, own_name
+    lvalue_member, lvalue_subscript, end_stmt, EOL, WHITESPACE, trailing_comment, word_of_ours, no_label,
+    own_name
     // clang-format on
 };
 

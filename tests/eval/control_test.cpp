@@ -72,7 +72,10 @@ TEST(Control, AnExitLeavesAllUpToItsOwnKindOfLoop) {
             {"FOR i = 1 TO 3\nWHILE 1\nEXIT FOR\nWEND\nr = \"no\"\nNEXT\nr = r + i", "STRING 1"},
             {"FOR i = 1 TO 2\nFOR j = 1 TO 5\nEXIT FOR\nNEXT\nr = r + i\nNEXT", "STRING 12"},
             {"WHILE 1\nDO\nSELECT CASE 1\nCASE 1\nEXIT WHILE\nEND SELECT\nLOOP\nWEND\nr = \"out\"", "STRING out"},
-            {"SUB Stray()\nEXIT FOR\nr = \"no\"\nEND SUB\nFOR i = 1 TO 3\nCALL Stray()\nr = r + i\nNEXT", "STRING 123"},
+            {"SUB Stray()\nEXIT FOR\nr = \"no\"\nEND SUB\nFOR i = 1 TO 3\nr = r + i\nCALL Stray()\nNEXT", "STRING 1"},
+            {"SUB Stray()\nEXIT FOR\nr = \"no\"\nEND SUB\nDO UNTIL i = 3\ni = i + 1\nCALL Stray()\nr = r + i\nLOOP",
+             "STRING 123"},
+            {"FOR i = 1 TO 2\nDO WHILE 1\nEXIT WHILE\nLOOP\nr = r + i\nNEXT", "STRING 12"},
             {"EXIT DO\nIF 1 THEN r = \"on\"", "STRING on"},
         },
         empty_text);
@@ -97,14 +100,14 @@ END SELECT)";
         {chosen("INT(2)"), "STRING value"},
         {chosen("\"two\""), "STRING value"},
         {chosen("\"Two\""), "STRING else"},
-        {chosen("\"2\""), "STRING range"},
+        {chosen("\"2\""), "STRING value"},
         {chosen("3"), "STRING range"},
         {chosen("8.5"), "STRING large"},
         {chosen("\"cat\""), "STRING letters"},
         {chosen("\"g\""), "STRING else"},
         {"SELECT CASE 2\nCASE 1 : r = 1\nCASE 2 : r = 2\nr = r + 1\nCASE ELSE : r = 9\nEND SELECT", "FLOAT 3"},
         {"SELECT CASE 0.1 + 0.2\nCASE 0.3, Never()\nr = 1\nEND SELECT", "FLOAT 1"},
-        {"SELECT CASE [1]\nCASE [1]\nr = 1\nCASE IS <> [1]\nr = 2\nEND SELECT", "FLOAT 2"},
+        {"SELECT CASE [1]\nCASE IS <> [1]\nr = 2\nCASE [1]\nr = 1\nEND SELECT", "FLOAT 1"},
         {"SELECT CASE \"b\"\nCASE IS < \"a\"\nr = 1\nCASE IS < \"c\"\nr = 2\nEND SELECT", "FLOAT 2"},
     });
 }

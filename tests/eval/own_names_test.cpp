@@ -90,7 +90,11 @@ TEST(OwnNames, AreToldFromKeywordsThatStandTogether) {
         {"R = 0 : CALL OnHit(7, 8)\nSUB OnHit(byValue, a)\nR = byValue * 10 + a\nEND SUB", "FLOAT 78"},
         {"GOTO exitDo\nR = 1\nexitDo:\nR = R + 2", "FLOAT 2"},
         {"elsewhere = 3\nSELECT CASE 3\nCASE elsewhere\nR = \"yes\"\nEND SELECT", "STRING yes"},
+        {"DIM color(3) AS LONG\ncolor(1) = 5\nIF 1 = 1 THEN color(2) = 6\nR = color(1) + color(2)", "FLOAT 11"},
+        {"GOTO next\nR = 1\nnext:\nR = R + 2", "FLOAT 2"},
         // No names of the program: the keyword holds.
+        {"SELECT CASE TRUE\nCASE (1) = 2\nR = 1\nCASE (2) = 2\nR = 2\nEND SELECT", "FLOAT 2"},
+        {"FOR i = 1 TO 3\nIF i = 1 THEN\nR = R + 1\nELSE:\nR = R + 10\nENDIF:\nNEXT:\nEND : R = 0", "FLOAT 21"},
         {"R = 1 : SELECT CASE 3\nCASE ISzzz\nR = 2\nCASE ELSE\nR = 3\nEND SELECT", "FLOAT 3"},
         {"FOR i = 1 TO 9 STEP4\nR = R + 1\nNEXTi", "FLOAT 3"},
         // Where no name may stand, the keyword holds even if there is such a name.

@@ -45,7 +45,7 @@ TEST(Places, AnElementThatIsNotThereIsNamed) {
 TEST(Places, AnObjectIsMadeWhereOneIsNeeded) {
     check({
         {"r(\"k\") = 1", "OBJECT {K: 1}"},
-        {"r(1, 2) = 1", "OBJECT {}"},
+        {"r(1, 2) = 1", "1:1 DIM: Cannot index with (1, 2) - variable is not initialized as an array"},
         {"r.x = 3", "OBJECT {X: 3}"},
         {"r = 5\nr.x = 3", "OBJECT {X: 3}"},
         {"r = [1]\nr.x = 3", "OBJECT {X: 3}"},

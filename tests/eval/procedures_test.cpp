@@ -8,6 +8,8 @@ TEST(Procedures, AFunctionGivesWhatItReturnsOrAssignsToItsName) {
         {"r = Sq(7)\nFUNCTION Sq(v)\nSq = v * v\nEND FUNCTION", "FLOAT 49"},
         {"FUNCTION F\nF = 1\nRETURN 2\nEND FUNCTION\nr = F()", "FLOAT 2"},
         {"FUNCTION F()\nF = 1\nEXIT FUNCTION\nF = 2\nEND FUNCTION\nr = F()", "FLOAT 1"},
+        {"FUNCTION F(a)\nIF a THEN F = a\nEND FUNCTION\nf = F(1)\nr = F(0)", "INTEGER 0"},
+        {"FUNCTION Five()\nRETURN 5\nEND FUNCTION\nr = Five", "FLOAT 5"},
         {"FUNCTION F()\nEND FUNCTION\nr = F()", "INTEGER 0"},
         {"FUNCTION F()\nEND FUNCTION\nRETURN 5\nr = F()", "INTEGER 0"},
         {"FUNCTION F()\nWHILE 1\nFOR i = 1 TO 9\nIF i = 3 THEN RETURN i\nNEXT\nWEND\nEND FUNCTION\nr = F()", "FLOAT 3"},

@@ -65,7 +65,11 @@ GameValue modulo(const BuiltinCall& call) {
     return 0;
 }
 
-GameValue magnitude(const BuiltinCall& call) { return std::abs(call.number(0)); }
+GameValue magnitude(const BuiltinCall& call) {
+    if (call[0].kind() == Kind::RANGE)
+        return call.refuse("a range has no length", "DISTANCE(a, b) is how far apart two points are.");
+    return std::abs(call.number(0));
+}
 
 GameValue clamp(const BuiltinCall& call) {
     const double least = call.number(1), most = call.number(2);

@@ -8,6 +8,7 @@
 #include "vorexcore/eval/sums.h"
 #include "vorexcore/eval/types.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -235,8 +236,17 @@ void change_shared_field(const Stmt& s, ExecContext& c) {
     }
 }
 
+/// `timer = 3`: such a name still reads as what the engine has there.
+void warn_of_engines_name(const Expr& place, const Stmt& made, Builder& b) {
+    if (place.kind != ExprKind::Var || b.variable(place.symbol->name).kind != ExprKind::Pseudo || b.program.slot > 0)
+        return;
+    warn("{}:{}: {} is a name of the engine's own: what the program stores there can't be read",
+         made.at.file ? *made.at.file : "", made.at.line, place.symbol->name);
+}
+
 void build_assignment(Pair pair, Stmt& made, Builder& b) {
     Expr place = b.place(pair.child());
+    warn_of_engines_name(place, made, b);
     Expr value = b.expression(pair.find(classic::expression));
     const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
     const bool sum = adds_to(place, value);

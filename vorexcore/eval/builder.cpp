@@ -3,9 +3,30 @@
 #include <algorithm>
 
 #include "vorexcore/eval/statement_rules.h"
+#include "vorexcore/exec/context.h"
 #include "vorexerror/ascii.h"
 
 namespace vorex {
+namespace {
+
+/// A statement that stores into the name of its FUNCTION.
+struct OwnValue : StmtDetail {
+    explicit OwnValue(Stmt storing) : storing(std::move(storing)) {}
+    const Stmt storing;
+};
+
+Stmt noting_own_value(Stmt storing) {
+    Stmt made{.at = storing.at, .unbuffered = storing.unbuffered};
+    made.run = [](const Stmt& s, ExecContext& c) {
+        const Stmt& storing = static_cast<const OwnValue&>(*s.detail).storing;
+        storing.run(storing, c);
+        c.control.frame->has_value = true;
+    };
+    made.detail = std::make_shared<OwnValue>(std::move(storing));
+    return made;
+}
+
+}  // namespace
 
 Builder::Builder(Program& program, Names& top_level, std::string_view text, std::span<const SourceLine> origins)
     : program(program), origins(origins), lines(text), main_body{top_level, {}, nullptr} {
@@ -58,7 +79,9 @@ void Builder::build(Pair pair, Stmt& made) {
     const StatementRule& rule = statement_rule(pair.rule());
     if (!rule.build) return build(pair.child(), made);  // a group of statements
     made.unbuffered = rule.unbuffered;
+    const bool outside = std::exchange(body->stores_own, false);
     rule.build(pair, made, *this);
+    if (std::exchange(body->stores_own, outside)) made = noting_own_value(std::move(made));
 }
 
 Block Builder::block(Pair pair) {

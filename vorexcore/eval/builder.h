@@ -85,6 +85,7 @@ public:
     std::vector<Stmt> front;         // statements that run before the program's first
     std::uint32_t moved_blocks = 0;  // WITH PLAYER and WITH CLIENT blocks so far
     Ways ways = Ways::fast;
+    bool in_while = false;  // WHILE ... WEND is around what is being built
 
 private:
     struct Body {
@@ -92,6 +93,7 @@ private:
         std::unordered_map<const Symbol*, int> slots;
         const Function* function;               // none for the main program
         std::vector<int>* mentioned = nullptr;  // slots, while someone wants to know
+        bool stores_own = false;                // the statement that is being built stores into its function's name
     };
 
     int slot(Symbol* name);

@@ -92,7 +92,7 @@ public:
         c.control.slots = frame.slots;
         run_block(function.body, c);
         end_body(c);
-        c.control.flow &= ExecContext::RECORDING;  // an EXIT without a loop around it ends here, too
+        c.control.flow &= ExecContext::RECORDING | c.control.exits;  // an EXIT that no caller's loop takes ends here
         if (c.control.returned.is_set()) return std::move(c.control.returned);  // which leaves it unset
         return own_value();
     }
@@ -104,6 +104,7 @@ private:
     [[gnu::noinline]] GameValue own_value() const {
         const GameValue& local = frame.slots[function.own_slot];
         if (local.is_set()) return local;
+        if (!frame.has_value) return 0;
         if (function.name->stored.load(std::memory_order_relaxed))
             if (GameValue whole = function.name->global.load(); whole.is_set()) return whole;
         const Symbol& name = *function.names.list[static_cast<std::size_t>(function.own_slot)];
@@ -265,7 +266,10 @@ GameValue call_with_values(ExecContext& c, const Function& function, std::vector
             give(sprite.name, *with.this_sprite);
     }
     if (!others.empty()) open.frame.others = std::make_unique<decltype(others)>(std::move(others));
-    return open.run();
+    const std::uint32_t outer = std::exchange(c.control.exits, 0);  // the engine calls, not a loop
+    GameValue result = open.run();
+    c.control.exits = outer;
+    return result;
 }
 
 const Function* find_method(const GameValue& object, std::string_view name, const ExecContext& c) {
@@ -291,6 +295,16 @@ PassedValue call_by_name(const Expr& e, ExecContext& c) {
     if (name.hosted.load(std::memory_order_relaxed)) return call_hosted(name, e.items, c);
     if (has_few_indices(e)) return element(e, c);
     return element_slowly(e, eval_all(e.items, c), c);
+}
+
+GameValue call_without_brackets(const Expr& e, ExecContext& c) {
+    if (c.control.slots[e.slot].is_set() || c.has_outer(*e.symbol) || (e.qualified && e.qualified->stored)) return 0;
+    const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
+    if (const Function* function = function_of(name))
+        return function->gives_value && function != c.control.frame->function ? call(*function, {}, no_self, c) : 0;
+    const Builtin* builtin = name.builtin;
+    const bool needs_none = builtin && (builtin->arity == 0 || builtin->parameter_names()[0].ends_with('?'));
+    return needs_none ? call_builtin(*builtin, std::span<const Expr>(), c) : 0;
 }
 
 PassedValue element_or_call(const Expr& e, ExecContext& c) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "vorexcore/exec/callable.h"
@@ -29,6 +30,23 @@ inline bool goes_on(ExecContext& context) {
     return context.quiet() || !context.should_stop();
 }
 
+/// A loop while it runs. It takes the EXITs of its kind, also those of the SUBs that it calls.
+class Looping {
+public:
+    Looping(std::uint32_t kind, ExecContext& context)
+        : kind(kind), control(context.control), outer(std::exchange(control.exits, control.exits | kind)) {}
+    Looping(const Looping&) = delete;
+    ~Looping() {
+        control.exits = outer;
+        control.flow &= ~kind;
+    }
+
+private:
+    const std::uint32_t kind;
+    ExecContext::Control& control;
+    const std::uint32_t outer;
+};
+
 std::vector<GameValue> eval_all(std::span<const Expr> expressions, ExecContext& context);
 
 /// Calls a SUB or FUNCTION with arguments still to be evaluated. `self` is the object of a method, or unset.
@@ -39,6 +57,8 @@ GameValue call_with_values(ExecContext& context, const Function& function, std::
 
 /// A name with parentheses behind it: a call, or an element of the variable of that name.
 PassedValue call_by_name(const Expr& call, ExecContext& context);
+/// `LOOP UNTIL Done`: the name of a FUNCTION, where the program has no variable of that name; else 0.
+GameValue call_without_brackets(const Expr& name, ExecContext& context);
 /// The same where may_be_element() says so: most often an element.
 PassedValue element_or_call(const Expr& element, ExecContext& context);
 /// The same with a name that a text gives while the program runs, in the NAMESPACE that space_of() says.

@@ -23,11 +23,10 @@ struct CaseItem {
     }
 
 private:
-    /// Unlike the = operator, CASE never takes a text for a number.
+    /// As the = operator, but 0.1 + 0.2 is 0.3.
     static bool is_same(const GameValue& a, const GameValue& b) {
-        if (a.is_text()) return b.is_text() && a.text() == b.text();
-        if (a.is_integer() && b.is_integer()) return a.as_integer() == b.as_integer();
-        return a.is_number() && b.is_number() && std::abs(a.number() - b.number()) < 0x1p-52;
+        if (!a.is_number() || !b.is_number() || (a.is_integer() && b.is_integer())) return equals(a, b);
+        return std::abs(a.number() - b.number()) < 0x1p-52;
     }
     bool matches_evaluated(const GameValue& subject, ExecContext& context) const;
 };

@@ -130,21 +130,24 @@ Block waiting_block(Pair block, const Stmt& loop, Builder& b) {
 }
 
 void while_loop(const Stmt& s, Context& c) {
+    const Looping loop(Context::EXIT_WHILE, c);
     while (holds(s.args[0], s.at, c)) {
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.control.flow &= ~std::uint32_t(Context::EXIT_WHILE);
 }
 
 void build_while(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
+    const bool outside = std::exchange(b.in_while, true);
     made.blocks.push_back(waiting_block(pair.find(classic::block), made, b));
+    b.in_while = outside;
     made.run = while_loop;
 }
 
 // variant says which tests there are, and which of them end the loop when they hold.
-enum DoTest : std::uint8_t { TOP = 1, TOP_UNTIL = 2, BOTTOM = 4, BOTTOM_UNTIL = 8 };
+// DO WHILE takes an EXIT WHILE, too, unless there is a WHILE around it.
+enum DoTest : std::uint8_t { TOP = 1, TOP_UNTIL = 2, BOTTOM = 4, BOTTOM_UNTIL = 8, TAKES_EXIT_WHILE = 16 };
 
 struct LoopEnd : StmtDetail {
     SourcePosition at;  // of the test behind LOOP
@@ -152,6 +155,7 @@ struct LoopEnd : StmtDetail {
 
 void do_loop(const Stmt& s, Context& c) {
     const SourcePosition& end = static_cast<const LoopEnd&>(*s.detail).at;
+    const Looping loop(Context::EXIT_DO | (s.variant & TAKES_EXIT_WHILE ? std::uint32_t(Context::EXIT_WHILE) : 0), c);
     for (;;) {
         if (s.variant & TOP && holds(s.args.front(), s.at, c) == bool(s.variant & TOP_UNTIL)) break;
         run_block(s.blocks[0], c);
@@ -159,14 +163,13 @@ void do_loop(const Stmt& s, Context& c) {
         if (s.variant & BOTTOM && holds(s.args.back(), end, c) == bool(s.variant & BOTTOM_UNTIL)) break;
         if (!goes_on(c)) break;
     }
-    c.control.flow &= ~std::uint32_t(Context::EXIT_DO);
 }
 
 void build_do(Pair pair, Stmt& made, Builder& b) {
     auto end = std::make_shared<LoopEnd>();
     for (Pair child : pair.children()) {
         switch (child.rule()) {
-            case classic::do_while_cond: made.variant |= TOP; break;
+            case classic::do_while_cond: made.variant |= b.in_while ? TOP : TOP | TAKES_EXIT_WHILE; break;
             case classic::do_until_cond: made.variant |= TOP | TOP_UNTIL; break;
             case classic::loop_while_cond: made.variant |= BOTTOM; break;
             case classic::loop_until_cond: made.variant |= BOTTOM | BOTTOM_UNTIL; break;
@@ -183,6 +186,7 @@ void build_do(Pair pair, Stmt& made, Builder& b) {
 void for_loop(const Stmt& s, Context& c) {
     const double start = to_f64(s.args[1].eval(c)), end = to_f64(s.args[2].eval(c));
     const double step = s.args.size() > 3 ? to_f64(s.args[3].eval(c)) : 1;
+    const Looping loop(Context::EXIT_FOR, c);
     c.set_innermost(s.slot, *s.symbol, start);
     GameValue& counter = c.control.slots[s.slot];  // the block may change it
     const auto now = [&] { return counter.is_float() ? counter.as_float() : to_f64(c.read(s.slot, *s.symbol)); };
@@ -190,7 +194,6 @@ void for_loop(const Stmt& s, Context& c) {
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.control.flow &= ~std::uint32_t(Context::EXIT_FOR);
     if (s.variant) set_innermost(s.args[0], now(), c);  // a BYREF parameter
 }
 
@@ -208,6 +211,7 @@ void build_for(Pair pair, Stmt& made, Builder& b) {
 /// args: the collection, the item's variable, and the key's if it is wanted.
 void for_each(const Stmt& s, Context& c) {
     const GameValue collection = s.args[0].eval(c);
+    const Looping loop(Context::EXIT_FOR, c);
     const auto visit = [&](auto make_key, GameValue item) {
         if (!c.quiet() && c.should_stop()) return false;
         if (s.args.size() > 2) set_innermost(s.args[2], make_key(), c);
@@ -225,7 +229,6 @@ void for_each(const Stmt& s, Context& c) {
     } else {
         c.report(Report::for_each_needs_collection, {kind_name(collection)});
     }
-    c.control.flow &= ~std::uint32_t(Context::EXIT_FOR);
 }
 
 void build_for_each(Pair pair, Stmt& made, Builder& b) {

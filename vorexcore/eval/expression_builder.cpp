@@ -1,6 +1,8 @@
 // Expressions, and the places that statements store into.
+#include <algorithm>
 #include <charconv>
 
+#include "vorexcore/builtins/pseudo_variables.h"
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/variables.h"
 
@@ -38,6 +40,12 @@ Expr whole_number(std::string_view written, int base) {
     return made;
 }
 
+/// Whether a name of the engine's is that of a number or text, and not of a record such as ME.
+bool is_plain(std::string_view name) {
+    return std::ranges::count(program_variables, name, &PseudoVariable::name) ||
+           std::ranges::count(input_variables, name, &PseudoVariable::name);
+}
+
 }  // namespace
 
 Op Builder::comparison(Pair compare_op) { return op_of(compare_op); }
@@ -68,8 +76,9 @@ Expr Builder::text(std::string value) const {
 Expr Builder::variable(const std::string& name) {
     Expr made;
     made.symbol = program.intern(name);
-    made.kind = made.symbol->pseudo ? ExprKind::Pseudo : ExprKind::Var;
     made.slot = slot(made.symbol);
+    const bool is_parameter = body->function && static_cast<std::size_t>(made.slot) < body->function->parameters;
+    made.kind = made.symbol->pseudo && !(is_parameter && is_plain(name)) ? ExprKind::Pseudo : ExprKind::Var;
     made.qualified = in_space(name);
     choose_evaluator(made);
     return made;
@@ -80,6 +89,7 @@ Expr Builder::target(const std::string& name) {
     made.kind = ExprKind::Var;
     made.symbol->stored = true;
     if (made.qualified) made.qualified->stored = true;
+    if (body->function && made.slot == body->function->own_slot) body->stores_own = true;
     made.run = [](const Expr& e, ExecContext& c) -> PassedValue {
         return read_variable(e, c);
     };  // a shape as it was stored

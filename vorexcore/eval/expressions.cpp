@@ -29,6 +29,8 @@ PassedValue variable(const Expr& e, ExecContext& c) {
     GameValue value = read_variable(e, c);
     if (value.kind() == Kind::MUTATION) [[unlikely]]
         value = live_shape(std::move(value), e.symbol->name, c);
+    if (value.is_integer() && value.as_integer() == 0 && !e.symbol->stored.load(std::memory_order_relaxed)) [[unlikely]]
+        return call_without_brackets(e, c);
     return value;
 }
 PassedValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }

@@ -58,6 +58,7 @@ std::uint32_t open_block_line(std::string_view text, std::uint32_t place) {
         if (at >= last_line) return open.back();
         const std::string word = capital_letters(text.substr(at, text.find_first_of(blanks, at) - at));
         if (std::ranges::count(openings, word)) open.push_back(lines.line(static_cast<std::uint32_t>(at)));
+        if (word == "SQL") return open.back();  // whatever follows is its text
         if (std::ranges::count(endings, word) && open.size() > 1) open.pop_back();
         at = std::min(text.find('\n', at), text.size());
     }

@@ -13,6 +13,7 @@ void for_mapdata(const Stmt& s, ExecContext& c) {
     const auto variables = std::span(s.args).subspan(s.variant + 1);
     const bool with_tiles = variables.size() > 3;
     const MapRegion region = map_region(c, layer, s.args[s.variant].eval(c), with_tiles);
+    const Looping loop(ExecContext::EXIT_FOR, c);
     for (const TileMap::Cell& cell : region.cells) {
         if (c.should_stop()) break;
         set_innermost(variables[0], cell.column, c);
@@ -22,7 +23,6 @@ void for_mapdata(const Stmt& s, ExecContext& c) {
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.control.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
 }
 
 void build_for_mapdata(Pair pair, Stmt& made, Builder& b) {

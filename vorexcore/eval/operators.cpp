@@ -25,6 +25,17 @@ GameValue checked(Op op, GameValue result, ExecContext& context) {
     return 0.0;
 }
 
+/// Beside a text they are shown; as numbers they mean nothing.
+bool refuse_operands(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
+    if (is_comparison(op) || left.is_text() || right.is_text()) return false;
+    if (left.kind() == Kind::RANGE || right.kind() == Kind::RANGE)
+        context.report("", "A range can't be calculated with",
+                       "`(5, 5) - (2, 1)` is the range between two points. To subtract them, write `((5, 5)) - (2, 1)`.");
+    else if (op == Op::Add && left.kind() == Kind::ARRAY && right.kind() == Kind::ARRAY)
+        context.report("", "Lists can't be added", "`PUSH list, value` adds one more element to a list.");
+    return context.stopped();
+}
+
 }  // namespace
 
 PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecContext& context) {
@@ -32,6 +43,7 @@ PassedValue operate_on_floats_slowly(Op op, double left, double right, ExecConte
 }
 
 PassedValue operate_slowly(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
+    if (refuse_operands(op, left, right, context)) return 0;
     switch (op) {
         case Op::Add: return checked(op, add(left, right), context);
         case Op::Sub: return checked(op, subtract(left, right), context);

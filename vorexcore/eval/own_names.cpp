@@ -85,7 +85,11 @@ private:
                            "declare", "define", "type", "namespace", "push", "queue", "swap"}))
             return names(true);
         if (is_any(first, {"loadimg", "meta", "tiles"})) return names(false);
-        if (!first.empty() && is_assigned()) add(first);
+        // COLOR (n MOD 2) = 0 makes no array.
+        const bool compares = is_any(first, {"case", "cls", "color", "delay", "elseif", "gprint", "locate", "play",
+                                             "preset", "pset", "randomize", "resumevideo", "screen", "waitvideo",
+                                             "window"});
+        if (!first.empty() && is_assigned(!compares)) add(first);
         at = behind;
         rest();
     }
@@ -110,13 +114,14 @@ private:
         rest();
     }
 
-    /// Whether an equals sign follows, if need be behind members and indices.
-    bool is_assigned() {
+    /// Whether an equals sign follows, if need be behind members and, where they count, indices.
+    bool is_assigned(bool indices) {
         const std::size_t farthest = at + 1000;  // or lines without any end would be read again and again
         std::size_t open = 0;
         for (skip_blanks(); !at_end() && at < farthest; skip_blanks()) {
             const char sign = next();
             if (sign == '=' && open == 0) return true;
+            if (sign == '(' && !indices) return false;
             if (sign == '(') ++open;
             if (sign == ')') --open;
             if (open == 0 && sign != ')' && sign != '.') return false;

@@ -194,14 +194,24 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
         outer.as<Object>().set_any_case(owner.symbol->name, std::move(moved));
 }
 
+bool holds_container(const Expr& variable, const ExecContext& c) {
+    const Kind kind = read_variable(variable, c).kind();
+    return kind == Kind::ARRAY || kind == Kind::OBJECT;
+}
+
 void store_element_of(const Expr& container, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
     if (container.kind == ExprKind::Deref)
         return store_element_of(place_behind(container, c), indices, std::move(value), c);
+    if (container.kind == ExprKind::Var && container.symbol->builtin && !holds_container(container, c))
+        return c.report("", "`" + container.symbol->name + "` is a function: nothing can be stored into it",
+                        "For an array of that name, write `DIM` first. MOVE SPRITE moves a sprite, and LEFT$, MID$ and "
+                        "RIGHT$ take a text apart.");
     const GameValue into = container_at(container, c);
     if (c.stopped()) return;
     if (Object* object = into.get_if<Object>(); object && indices.size() == 1)
         return object->set_any_case(key_of(indices[0]), std::move(value));
     Array* array = into.get_if<Array>();
+    if (!array && indices.size() > 1) return c.report(Report::index_of_nothing, {joined(indices)});
     const std::vector<std::int64_t> at = whole_numbers(indices);
     if (!array || array->set(at, std::move(value))) return;
     if (is_variable(container)) return refuse_index(target_name(container), at, array->shape(), c);

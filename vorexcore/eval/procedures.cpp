@@ -47,7 +47,9 @@ void build_procedure(Pair pair, Stmt& made, Builder& b) {
         name = Builder::name(type.child()) + "::" + name;
     else if (!b.space.empty())
         name = b.space + "." + name;
-    definition->function = b.procedure(b.program.intern(name), parameters, pair.find(classic::block), made.at);
+    const auto function = b.procedure(b.program.intern(name), parameters, pair.find(classic::block), made.at);
+    function->gives_value = is_function;
+    definition->function = function;
     made.detail = std::move(definition);
     made.run = define_procedure;
 }

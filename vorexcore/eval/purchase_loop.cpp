@@ -6,16 +6,16 @@
 namespace vorex {
 namespace {
 
-void for_purchase(const Stmt& loop, ExecContext& context) {
+void for_purchase(const Stmt& s, ExecContext& context) {
+    const Looping loop(ExecContext::EXIT_FOR, context);
     const auto count = static_cast<std::int32_t>(context.program.purchases().size());
     const std::int32_t outer = context.purchase_index;  // the body of another such loop may have called this one
     for (std::int32_t index = 0; index < count && !context.should_stop(); ++index) {
         context.purchase_index = index;
-        run_block(loop.blocks[0], context);
+        run_block(s.blocks[0], context);
         if (!goes_on(context)) break;
     }
     context.purchase_index = outer;
-    context.control.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
 }
 
 void build_for_purchase(Pair pair, Stmt& made, Builder& builder) {

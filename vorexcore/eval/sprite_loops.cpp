@@ -10,6 +10,7 @@ namespace {
 /// The first args are the loop's variables; `values` gives at least as many for an item.
 template <class Items, class Values>
 void visit(const Stmt& s, std::size_t variables, const Items& items, Values values, ExecContext& c) {
+    const Looping loop(ExecContext::EXIT_FOR, c);
     for (const auto& item : items) {
         if (c.should_stop()) break;
         const auto all = values(item);
@@ -17,7 +18,6 @@ void visit(const Stmt& s, std::size_t variables, const Items& items, Values valu
         run_block(s.blocks[0], c);
         if (!goes_on(c)) break;
     }
-    c.control.flow &= ~std::uint32_t(ExecContext::EXIT_FOR);
 }
 
 void for_sprites(const Stmt& s, ExecContext& c) {

@@ -34,6 +34,7 @@ struct Frame {
     std::unique_ptr<std::vector<std::pair<Symbol*, GameValue>>> others;  // names that only a text named at run time
     std::vector<const Symbol*> constants;                                // what CONST has defined in this call
     std::optional<std::string> label;  // of a call that has no Function: a script's, an event's
+    bool has_value = false;            // the FUNCTION has stored into its own name
 };
 
 /// Where a script is. Finding that out costs its engine something, so it is asked only for a report or a COOLDOWN, on
@@ -272,6 +273,7 @@ public:
     struct Control {
         GameValue* slots = nullptr;  // of the innermost frame
         std::uint32_t flow = 0;
+        std::uint32_t exits = 0;  // the EXITs that some loop around will take
         Frame* frame = nullptr;
         Frame base;
         GameValue returned = GameValue::unset();

@@ -39,7 +39,7 @@ constexpr Row rows[] = {
     {Report::saved_pattern_calls, "LOAD PATTERN", "A saved pattern calls {0}, which no PATTERN of this game calls", {"A save may have come from anybody, so it can only call what the game's own patterns do. Put the file into the game's folder if it is yours."}},
     // calls
     {Report::argument_count, "", "Wrong number of arguments for '{0}': expected {1}, got {2}\n  Expected signature: {3}", {"Check the function signature above - it shows exactly what {1} argument{4} {5} needed!"}},
-    {Report::function_undefined, "FUNCTION", "Undefined function or subroutine: '{0}'", {"Define your function before calling it, or use `DECLARE` to tell me it's coming later!", "Define it with `SUB TypeName::MethodName(...)` (or FUNCTION), and check the spelling."}},
+    {Report::function_undefined, "FUNCTION", "Undefined function or subroutine: '{0}'", {"Check the spelling. A `SUB` or `FUNCTION` may stand anywhere in the program.", "Define it with `SUB TypeName::MethodName(...)` (or FUNCTION), and check the spelling."}},
     {Report::function_byref_parameter, "FUNCTION", "BYREF is not allowed in FUNCTION parameters (parameter '{0}'). Use SUB if you need pass-by-reference.", {"FUNCTION parameters are always pass-by-value to prevent side effects"}},
     {Report::method_missing, "CALL", "type '{0}' has no method '{1}'", {"Define it with `SUB TypeName::MethodName(...)` (or FUNCTION), and check the spelling."}},
     {Report::method_receiver_untyped, "CALL", "the receiver of a method call is not a typed object", {"`CALL x.Method()` requires x to be an instance of a TYPE (e.g. from `DIM x AS SomeType`). Untyped objects and other values have no methods."}},

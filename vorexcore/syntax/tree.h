@@ -87,6 +87,7 @@ struct Function {
     std::size_t parameters = 0;  // they have the first slots
     std::vector<bool> by_reference;
     bool any_by_reference = false;
+    bool gives_value = false;  // a FUNCTION
     int own_slot = -1;   // of its name without what stands in front: it may give its value by assigning to that
     int self_slot = -1;  // of SELF, if the body mentions it
     Names names;

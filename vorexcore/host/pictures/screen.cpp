@@ -44,6 +44,9 @@ void screen(Call& call) {
         window.width = call.unsigned32(N::width, 800), window.height = call.unsigned32(N::height, 600);
         window.scale_x = call.float32(N::scale_x, 1), window.scale_y = call.float32(N::scale_y, 1);
     }
+    for (const Name scale : {N::scale_x, N::scale_y})
+        if (const auto given = call.value(scale); given && given->is_text() && !parse_number_text(given->text()))
+            return void(call.refuse("a scale must be a number", "The title stands last: SCREEN 320, 200, 2, 2, \"Cave\""));
     if (call.given(N::title)) bus.set_window_title(call.text(N::title));
     if (!succeeded(call, bus.create_window(window))) return;
     call.context.drawing.screen_width = window.native ? bus.width() : window.width;
