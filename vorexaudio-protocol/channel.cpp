@@ -4,10 +4,7 @@ namespace vorex {
 
 bool answers(const AudioCommand& request, const AudioEvent& event) {
     using E = AudioEvent;
-    if (const auto* song = request.value.get_if<AudioCommand::QueryMusicLength>()) {
-        const auto* length = event.value.get_if<E::MusicLength>();
-        return event.value.get_if<E::Error>() || (length && length->song_name == song->song_name);
-    }
+    if (request.value.get_if<AudioCommand::QueryMusicLength>()) return event.value.is_any<E::MusicLength, E::Error>();
     return request.value.get_if<AudioCommand::QueryMusicPosition>() && event.value.is_any<E::MusicPosition, E::Error>();
 }
 

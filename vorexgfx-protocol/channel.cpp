@@ -7,7 +7,7 @@ namespace vorex {
 bool answers(const GfxCommand& request, const GfxEvent& event) {
     using E = GfxEvent;
     return request.value.get_if<GfxCommand::StartLineInput>() &&
-           event.value.is_any<E::LineInputComplete, E::LineInputCancelled, E::Error>();
+           event.value.is_any<E::LineInputComplete, E::LineInputCancelled>();
 }
 
 std::optional<GfxCommand> broadcastable_command(const GfxCommand& command) {

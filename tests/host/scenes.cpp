@@ -121,21 +121,67 @@ TEST(Scenes, ThatEndLeaveALaterOneOfAnotherThreadAlone) {
         LOOP
         BEGIN SCENE "menu"
             SET SPRITE 2, 0, 0, "arrow"
+            NEWIMAGE 4, 4, 1, "star"
             CREATE LAYER 4, 20, 20
             begun = 2
             DO UNTIL ended = 1
                 DELAY 1
             LOOP
-            inside = SPRITEENABLED(2)
+            inside = SPRITEENABLED(2) - SPRITEENABLED(1)
             SET SPRITE 2, 0, 0, "star"
         END SCENE
         after = SPRITEENABLED(1) + SPRITEENABLED(2))"),
                   "");
         EXPECT_EQ(game["INSIDE"] + " " + game["AFTER"], "1 0");
-        EXPECT_THAT(game.sent_kinds(),
-                    testing::EndsWith(
-                        "DestroyLayer DisableSprite DisableSprite SceneRestore DestroyLayer FreeTexture SceneRestore"));
+        EXPECT_THAT(game.sent_kinds(), testing::EndsWith("DisableSprite BeginFrame SetSprite EndFrame DestroyLayer "
+                                                         "FreeTexture DisableSprite SceneRestore SceneRestore"));
     }
+}
+
+/// A title ends while another thread's scene stays open for the whole game.
+TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
+    TestBasic game(TestBasic::on_server);
+    EXPECT_EQ(game.run(R"(
+        begun = 0
+        over = 0
+        SUB Hud
+            DO UNTIL begun = 1
+                DELAY 1
+            LOOP
+            BEGIN SCENE "hud"
+                CREATE LAYER 6, 100, 20
+                begun = 2
+                DO UNTIL over = 1
+                    DELAY 1
+                LOOP
+            END SCENE
+            over = 2
+        END SUB
+        NEWIMAGE 8, 8, 1, "hero"
+        CALL THREAD Hud() AS "hud"
+        BEGIN SCENE "title"
+            CREATE LAYER 4, 640, 480
+            PALETTE 5, 9, 9, 9
+            NEWIMAGE 4, 4, 1, "logo"
+            NEWIMAGE 4, 4, 1, "hero"
+            SET SPRITE 1, 0, 0, "logo"
+            begun = 1
+            DO UNTIL begun = 2
+                DELAY 1
+            LOOP
+        END SCENE
+        wide = IMAGEWIDTH("hero")
+        NEWIMAGE 4, 4, 1, "logo"
+        over = 1
+        DO UNTIL over = 2
+            DELAY 1
+        LOOP
+        SET SPRITE 1, 0, 0, "logo")"),
+              "");
+    EXPECT_EQ(game["WIDE"], "8");
+    EXPECT_THAT(game.sent_kinds(),
+                testing::EndsWith("DestroyLayer FreeTexture SetPalette DisableSprite CreateTexture "
+                                  "DestroyLayer SceneRestore SceneRestore BeginFrame SetSprite EndFrame"));
 }
 
 TEST(Scenes, PutBackPolygonsWithTheirShapes) {

@@ -70,7 +70,8 @@ void add_shader(TestBasic& game) {
 TEST(Sprites, AreEnabledMovedShownAndDisabled) {
     TestBasic game;
     EXPECT_EQ(game.run("WITH LAYER 3\nENABLE SPRITE 5\nEND WITH\nMOVE SPRITE 5, (1.5, 0)\nSHOW SPRITE 5"), "");
-    EXPECT_EQ(game.sent_kinds(), "EnableSprite BeginFrame MoveSprite EndFrame BeginFrame ShowSprite EndFrame");
+    EXPECT_EQ(game.sent_kinds(),
+              "EnableSprite SpriteStateUpdate BeginFrame MoveSprite EndFrame BeginFrame ShowSprite EndFrame");
     EXPECT_EQ(place(game, 5), (Point{1.5, 0}));
     EXPECT_EQ(state(game, 5).layer, 3);
     EXPECT_TRUE(state(game, 5).visible);
@@ -202,7 +203,7 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
         {"SPRITE 9 RESET", "SPRITE RESET: Sprite 9 doesn't exist yet"},
         {"SET SPRITE 9 TAG \"x\"", "SET SPRITE TAG: sprite 9 is not enabled"},
         {"ENABLE SPRITE -1", "ENABLE SPRITE: sprite -1 is out of range"},
-        {"MOVE SPRITE 4294967297, 5, 5", "MOVE SPRITE: sprite 4294967297 is out of range"},
+        {"ENABLE SPRITE 4294967297", "ENABLE SPRITE: sprite 4294967297 is out of range"},
         {"MOVE SPRITE 1, 5", "MOVE SPRITE: expected a coordinate (x, y), got"},
         {"SET SPRITE 1 ALPHA(0) LAYER 300", "SET SPRITE: layer 300 is out of range | Use a number from 0 to 255."},
         {"SET SPRITE 1 SCALE(2, 2) SCALETO(1, 1)", "SET SPRITE: SCALE and SCALETO are alternatives"},
@@ -230,7 +231,7 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
         {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) SOLID ENCLOSURE ONEWAY(TOP)", "BOUNDARY ADD: ONEWAY and ENCLOSURE"},
         {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) ENCLOSURE SLOPE southwest", "BOUNDARY ADD: ENCLOSURE and SLOPE"},
         {"BOUNDARY ADD \"w\", (0, 0)", "BOUNDARY ADD: expected a coordinate range like (x1, y1)-(x2, y2), got COORD"},
-        {"BOUNDARY ADD \"w\", (0, 0)-(9, 9), -1", "BOUNDARY ADD: layer -1 is out of range"},
+        {"BOUNDARY ADD \"w\", (0, 0)-(9, 9), 256", "BOUNDARY ADD: layer 256 is out of range"},
         {"BOUNDARY ADD FROM(\"lost.json\")", "BOUNDARY ADD FROM: could not read boundaries file 'lost.json'"},
         {"BOUNDARY ADD FROM(\"slope.json\")", "BOUNDARY ADD FROM: boundary 'b' has an invalid slope 'north'"},
         {"BOUNDARY ADD FROM(\"broken.json\")", "BOUNDARY ADD FROM: 'broken.json' is not a valid boundaries map file"},

@@ -144,7 +144,7 @@ private:
                 return change(any(
                     {"PATTERN \"die\"", "PATTERN \"fade\"", "PATTERN \"flash\"", "PATTERN \"glint\"", "PATTERN NONE"}));
             case 9:
-                if (!synced) return fmt::format("ENABLE SPRITE {}", id);
+                if (!synced) return fmt::format("WITH LAYER {}\nENABLE SPRITE {}\nEND WITH", below(3), id);
                 return change(any({"BEHAVIOR \"go\"", "BEHAVIOR \"hurt\"", "BEHAVIOR \"turn\"", "BEHAVIOR \"shine\"",
                                    "BEHAVIOR \"swing\"", "BEHAVIOR NONE"}));
             default:

@@ -65,8 +65,10 @@ TEST(Maps, areThereForAPlayerWhoComesOutOfTheirOwnScene) {
         party.client(1).until("SceneSnapshot");
         party.run(0, 2);
         party.run(1, 4);
-        const auto below = testing::HasSubstr("CreateTilemap");  // a menu hides them
-        EXPECT_THAT(party.heard(1), mode.empty() ? testing::Matcher<std::string>(testing::Not(below)) : below);
+        const auto below = testing::HasSubstr("CreateTilemap 1");  // a menu hides what was there before
+        const std::string heard = party.heard(1);
+        EXPECT_THAT(heard, mode.empty() ? testing::Matcher<std::string>(testing::Not(below)) : below);
+        EXPECT_THAT(heard, testing::HasSubstr("CreateTilemap 3"));
         party.run(1, 3);
         party.finish(scene);
         EXPECT_EQ(party.heard(1), "SceneRestore; " + cave + "; CreateLayer 3; CreateTilemap 3 CAVE");

@@ -31,9 +31,8 @@ TEST(PlayerChannel, EachAnswerGoesToTheOldestRequestThatItBelongsTo) {
         const auto a = ask(speakers, C(C::QueryMusicLength{"A"}), stop, first);
         const auto b = ask(speakers, C(C::QueryMusicPosition{}), stop, position);
         const auto c = ask(speakers, C(C::QueryMusicLength{"A"}), stop, second);
-        for (const E& event :
-             std::initializer_list<E>{E::MusicReady{"A"}, E::MusicLength{"B", 1}, E::MusicLength{"A", 2},
-                                      E::MusicPosition{3}, E::MusicPosition{4}, E::Error{"no"}})
+        for (const E& event : std::initializer_list<E>{E::MusicReady{"A"}, E::MusicLength{"a", 2}, E::MusicPosition{3},
+                                                       E::MusicPosition{4}, E::Error{"no"}})
             speakers.send_event(event);
     }
     EXPECT_EQ(first->value.get_if<E::MusicLength>()->length_ticks, 2u);

@@ -197,6 +197,23 @@ TEST_F(Solids, ASlopeEndsWhereItLeavesNoRoom) {
             }
 }
 
+TEST_F(Solids, WalksUpATunnelOfRamps) {
+    boundary(wall("ground", -500, 32, 500, 48));
+    for (int i = 0; i < 4; ++i) {
+        const double x = 60 + 32 * i, y = 16 - 16 * i;
+        Boundary ramp = wall("ramp", x, y, x + 32, y + 16);
+        ramp.slope = SlopeCorner::SE;
+        boundary(ramp);
+        boundary(wall("rock", x, y + 16, x + 32, 32)), boundary(wall("ceiling", x, -300, x + 32, y - 40));
+    }
+    boundary(wall("top", 188, -32, 500, 32));
+    sprite(1);
+    solid(1);
+    behave(1, {acceleration(0, 0.5), velocity(2, 0)});
+    steps(100);
+    EXPECT_EQ(place(1).second, -64);
+}
+
 TEST_F(Solids, NobodyCreepsUpAGentleSlopeIntoTheCeiling) {
     for (const double steepness : {0.5, 0.3, 0.1}) {
         boundary(wall("ground", -500, 32, 500, 48)), boundary(wall("ceiling", -500, -50, 500, -2));

@@ -68,6 +68,7 @@ bool load_image(ExecContext& context, std::string_view statement, ImageSource so
         return false;
     }
     const ImageSize size = source.frame ? *source.frame : *source.whole;
+    note_in_scene(context, source.name);
     if (!program.net || !program.server_side) {
         const auto loaded = source.frame ? bus.load_sprite_sheet(source.name, source.bytes, size.width, size.height)
                                          : bus.load_texture(source.name, source.bytes);
@@ -78,13 +79,37 @@ bool load_image(ExecContext& context, std::string_view statement, ImageSource so
         bus.remember_image(source.name);
     }
     bus.note_image(source.name, static_cast<std::uint32_t>(frames.value_or(1)), std::move(source.file));
-    if (Scene* scene = context.scene()) scene->images.push_back(source.name);
     ImageInfo& info = source.details;
     info.width = size.width;
     info.height = size.height;
     info.frames = static_cast<std::uint32_t>(frames.value_or(0));
     program.world->set_image(std::move(source.name), std::move(info), program.slot);
     return true;
+}
+
+void forget_image(ExecContext& context, const std::string& name) {
+    const Program& program = context.program;
+    // The next image to get the drawing number starts with its own cursor and colours.
+    if (const auto target = program.graphics->forget_image(name)) context.drawing.text.change(*target) = {};
+    program.world->forget_image(name, program.slot);
+}
+
+void note_in_scene(const ExecContext& context, const std::string& name) {
+    const Program& program = context.program;
+    program.graphics->open_scenes.note(context, {SceneStack::Thing::IMAGE, 0, name}, [&] {
+        GraphicsBus& bus = *program.graphics;
+        const auto before = bus.knows_image(name) ? program.world->image(name) : std::nullopt;
+        return [&bus, name, before, frames = bus.image_frames(name),
+                file = bus.image_file(name).value_or("")](ExecContext& context) {
+            if (before) {
+                bus.note_image(name, frames, file);
+                context.program.world->set_image(name, *before, context.program.slot);
+                return;
+            }
+            (void)bus.send(GfxCommand::FreeTexture{name});
+            forget_image(context, name);
+        };
+    });
 }
 
 const std::span<const Builtin> resource_builtins = rows;

@@ -23,4 +23,10 @@ struct ImageSource {
 /// side of a multiplayer game hands nothing over: each client loads its own. False after a report.
 bool load_image(ExecContext& context, std::string_view statement, ImageSource source);
 
+/// The program no longer has the image, nor a number under which it is drawn on.
+void forget_image(ExecContext& context, const std::string& name);
+
+/// An image of that name is about to be made, which the open scene takes back.
+void note_in_scene(const ExecContext& context, const std::string& name);
+
 }  // namespace vorex

@@ -1,7 +1,6 @@
 // What BEGIN SCENE has to undo at its end.
 #pragma once
 #include <functional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -15,12 +14,8 @@ struct Scene {
     std::string name;
     std::uint8_t layer_at_begin = 0;
     TextLayers text_at_begin;
-    std::function<void()> restore_colors, restore_sprites;  // as they were before
-
-    std::vector<std::string> images;
-    std::vector<std::uint8_t> layers;
+    std::function<void()> restore_sprites;  // as they were before
     std::vector<std::string> threads, timers, renders, events;
-    std::set<std::uint8_t> shader_layers;
 };
 
 }  // namespace vorex

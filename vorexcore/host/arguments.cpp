@@ -86,6 +86,7 @@ std::optional<SpriteId> expect_sprite_number(const GameValue& value, std::string
 
 std::optional<std::uint8_t> expect_layer_number(const GameValue& value, std::string_view statement,
                                                 ExecContext& context) {
+    if (value.is_number() && value.number() < 0) return 0;
     return expect_number(value, "layer", 255, statement, context);
 }
 

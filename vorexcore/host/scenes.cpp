@@ -4,7 +4,6 @@
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
-#include "vorexcore/host/pictures/images.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"
@@ -18,13 +17,6 @@ using C = GfxCommand;
 
 /// A scene ends whatever happens, also when the player is gone: the server's side must be put back all the same.
 void tell(const Program& program, GfxCommand command) { (void)program.graphics->send(std::move(command)); }
-
-// ---- colours ----
-
-void restore_palette(const Program& program, const std::vector<Color>& before) {
-    for (const std::size_t index : program.graphics->palette.replace_all(before))
-        tell(program, palette_command(index, index < before.size() ? before[index] : opaque_black));
-}
 
 // ---- sprites ----
 
@@ -81,17 +73,6 @@ void stop_callbacks(Program& program, const Scene& scene) {
     for (const std::string& name : scene.events) program.events->remove(name);
 }
 
-void undo_graphics(ExecContext& context, const Scene& scene) {
-    const Program& program = context.program;
-    for (const std::uint8_t layer : scene.shader_layers) (void)program.graphics->set_layer_shader({.id = layer});
-    for (const std::uint8_t layer : scene.layers) tell(program, C::DestroyLayer{layer});
-    for (const std::string& image : scene.images) {
-        tell(program, C::FreeTexture{image});
-        forget_image(context, image);
-    }
-    scene.restore_colors();
-}
-
 }  // namespace
 
 void begin_scene(ExecContext& context, std::string name, bool fast) {
@@ -100,9 +81,6 @@ void begin_scene(ExecContext& context, std::string name, bool fast) {
                 .layer_at_begin = context.drawing.current_layer,
                 .text_at_begin = context.drawing.text};
     const auto sprites = channel_blocking([&] { return program.world->begin_scene(program.slot); });
-    scene.restore_colors = [&program, colors = program.graphics->palette.snapshot()] {
-        restore_palette(program, colors);
-    };
     scene.restore_sprites = [&context, sprites] { restore_sprites(context, *sprites); };
     channel_blocking([&] {
         program.graphics->open_scenes.begin(context, [&] {
@@ -119,18 +97,17 @@ void end_scene(ExecContext& context) {
     Scene scene = std::move(context.drawing.scenes.back());
     context.drawing.scenes.pop_back();
     SceneStack& open = program.graphics->open_scenes;
-    const bool is_covered = channel_blocking([&] { return open.is_covered(context); });
     stop_callbacks(program, scene);
-    if (!is_covered) undo_graphics(context, scene);
-    std::exchange(scene.restore_sprites, {})();
+    for (const auto& undo : channel_blocking([&] { return open.take_back(context); })) undo(context);
+    scene.restore_sprites();
     context.drawing.text = std::move(scene.text_at_begin);
     context.drawing.current_layer = scene.layer_at_begin;
-    const auto go_back = [&program, is_covered, scene = std::move(scene)](ExecContext& last) {
-        if (is_covered) undo_graphics(last, scene);
-        tell(program, C::SceneRestore{});
-        if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps(scene.layers);
-    };
-    channel_blocking([&] { open.end(context, go_back); });
+    channel_blocking([&] {
+        open.end(context, [&program] {
+            tell(program, C::SceneRestore{});
+            if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps();
+        });
+    });
 }
 
 }  // namespace vorex

@@ -66,6 +66,9 @@ void GraphicsBus::note_layers(const GfxCommand& command) {
     const auto& value = command.value;
     const Touch touch = touch_of(command);
     std::lock_guard hold(lock);
+    if (const auto* numbers = value.get_if<C::UpdateLayerShaderParams>())
+        if (const auto worn = layer_shaders.find(numbers->id); worn != layer_shaders.end())
+            for (const auto& [name, number] : numbers->params) worn->second.params.insert_or_assign(name, number);
     if (const auto* scroll = value.get_if<C::SetScroll>())
         scrolls[scroll->layer] = {scroll->x, scroll->y};
     else if (touch.frees)
@@ -160,6 +163,10 @@ GraphicsBus::KnownImage GraphicsBus::known_image(std::string_view name) const {
 }
 
 bool GraphicsBus::has_image(std::string_view name) const { return known_image(name).on_screen; }
+bool GraphicsBus::knows_image(std::string_view name) const {
+    std::lock_guard hold(lock);
+    return find_image(name) != images.end();
+}
 std::uint32_t GraphicsBus::image_frames(std::string_view name) const { return known_image(name).frames; }
 
 std::optional<std::string> GraphicsBus::image_file(std::string_view name) const {

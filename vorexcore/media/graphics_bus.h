@@ -94,7 +94,8 @@ public:
     Result<> set_layer_shader(GfxCommand::SetLayerShader request);
     std::shared_ptr<const ShaderInfo> shader(std::string_view name) const;
     std::vector<std::string> shader_names() const;
-    std::optional<std::string> layer_shader(std::uint8_t layer) const;
+    /// Without a name if it has none.
+    GfxCommand::SetLayerShader layer_shader(std::uint8_t layer) const;
     void drop_layer_shader(std::uint8_t layer);
 
     // What the program knows of its images, by exactly that name, else by that name in any letter case.
@@ -104,6 +105,7 @@ public:
     /// Whether or not the screen has it; `file`, unless empty, is where its pixels can be read.
     void note_image(std::string_view name, std::uint32_t frames, std::string file);
     bool has_image(std::string_view name) const;
+    bool knows_image(std::string_view name) const;
     std::uint32_t image_frames(std::string_view name) const;  // 1 for an unknown one
     std::optional<std::string> image_file(std::string_view name) const;
     /// The number under which it is drawn on: from 100 up, and no layer's. None when all are taken.
@@ -170,7 +172,7 @@ private:
     std::map<std::uint8_t, LayerState> layers;
     std::map<std::uint8_t, std::pair<float, float>> scrolls;
     std::vector<std::pair<decltype(layers), decltype(scrolls)>> scenes;
-    std::map<std::uint8_t, std::string> layer_shaders;
+    std::map<std::uint8_t, GfxCommand::SetLayerShader> layer_shaders;
     std::map<std::string, std::shared_ptr<const ShaderInfo>, std::less<>> shaders;
     Images images;
     std::map<std::uint8_t, std::string> image_targets;

@@ -185,12 +185,10 @@ Result<> GraphicsBus::set_sprite_shader(GfxCommand::SetSpriteShader wanted) {
 }
 
 Result<> GraphicsBus::set_layer_shader(GfxCommand::SetLayerShader wanted) {
-    const auto layer = wanted.id;
-    auto name = wanted.shader;
-    TRY(ask<E::Ack>(std::move(wanted), "SetLayerShader", false));
-    if (!name) return drop_layer_shader(layer), Result<>{};
+    TRY(ask<E::Ack>(wanted, "SetLayerShader", false));
+    if (!wanted.shader) return drop_layer_shader(wanted.id), Result<>{};
     std::lock_guard hold(lock);
-    layer_shaders[layer] = std::move(*name);
+    layer_shaders[wanted.id] = std::move(wanted);
     return {};
 }
 
@@ -208,10 +206,10 @@ std::vector<std::string> GraphicsBus::shader_names() const {
     return names;
 }
 
-std::optional<std::string> GraphicsBus::layer_shader(std::uint8_t layer) const {
+GfxCommand::SetLayerShader GraphicsBus::layer_shader(std::uint8_t layer) const {
     std::lock_guard hold(lock);
     const auto found = layer_shaders.find(layer);
-    return found == layer_shaders.end() ? std::nullopt : std::optional(found->second);
+    return found == layer_shaders.end() ? GfxCommand::SetLayerShader{.id = layer} : found->second;
 }
 
 void GraphicsBus::drop_layer_shader(std::uint8_t layer) {

@@ -1,5 +1,7 @@
 #include "vorexcore/media/map_tables.h"
 
+#include <algorithm>
+
 namespace vorex {
 
 void MapTables::store_tilemap(std::string name, TilemapDef definition) {
@@ -20,7 +22,17 @@ void MapTables::add_tilemap_mount(std::string_view name, Mount mount) {
     if (found == defined.end()) return;
     std::erase_if(found->second.mounts,
                   [&](const Mount& old) { return old.layer == mount.layer && old.room == mount.room; });
+    for (Shown& shown : layers[mount.layer])
+        if (shown.room == mount.room) shown.name = name;
     found->second.mounts.push_back(std::move(mount));
+}
+
+bool MapTables::is_mounted(std::string_view name, const Mount& mount) const {
+    std::lock_guard hold(lock);
+    const auto found = layers.find(mount.layer);
+    return found != layers.end() && std::ranges::any_of(found->second, [&](const Shown& shown) {
+               return shown.room == mount.room && shown.name == name;
+           });
 }
 
 std::vector<Mount> MapTables::mounts(std::string_view name) const {

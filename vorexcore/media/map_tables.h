@@ -51,6 +51,8 @@ public:
     /// In place of the one on that screen layer in that room.
     void add_tilemap_mount(std::string_view name, Mount mount);
     std::vector<Mount> mounts(std::string_view name) const;
+    /// The layer is still there, and no other map is on it.
+    bool is_mounted(std::string_view name, const Mount& mount) const;
 
     void put_on_layer(std::uint8_t layer, std::string room, std::shared_ptr<const TileMap> map);
     /// The last one that was put there for the room or for every room; failing that, for any. Null if there is none.
@@ -68,6 +70,7 @@ private:
     struct Shown {
         std::string room;
         std::shared_ptr<const TileMap> map;
+        std::string name = {};  // if the program has defined it
     };
     using Layers = std::map<std::uint8_t, std::vector<Shown>>;  // the newest first
 

@@ -69,16 +69,9 @@ void Palette::set(std::size_t index, Color color) {
     colors[index] = color;
 }
 
-std::vector<std::size_t> Palette::replace_all(const std::vector<Color>& given) {
-    std::lock_guard hold(lock);
-    if (given.size() > colors.size()) colors.resize(given.size(), opaque_black);
-    std::vector<std::size_t> changed;
-    for (std::size_t i = 0; i < colors.size(); ++i) {
-        const Color color = i < given.size() ? given[i] : opaque_black;
-        if (colors[i] != color) changed.push_back(i);
-        colors[i] = color;
-    }
-    return changed;
+Color Palette::at(std::size_t index) const {
+    std::shared_lock hold(lock);
+    return index < colors.size() ? colors[index] : opaque_black;
 }
 
 std::vector<Color> Palette::snapshot() const {

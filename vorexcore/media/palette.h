@@ -20,8 +20,7 @@ public:
 
     /// Grows the palette if needed, with opaque black between.
     void set(std::size_t index, Color color);
-    /// The indices that now show another colour. What the new list lacks turns opaque black.
-    std::vector<std::size_t> replace_all(const std::vector<Color>& colors);
+    Color at(std::size_t index) const;
     std::vector<Color> snapshot() const;
     /// The entry nearest in red, green and blue; the lowest of several.
     std::size_t nearest_index(Color color) const;

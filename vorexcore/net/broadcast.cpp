@@ -193,7 +193,8 @@ void NetState::relay_shader(ProgramSlot program, const GfxCommand& command) {
         return change_scenes(all_in(room), [&] {
             if (program == host_slot) return scenes.record(room, command, message);
             scenes.wear(program, room, *shader);
-            if (const Player* player = find(program); player && player->view) player->view->put_in_scene(message);
+            if (const Player* player = find(program); player && player->view)
+                player->view->put_in_scene(shader->id, message);
         });
     const auto& numbers = *command.value.get_if<C::UpdateLayerShaderParams>();
     std::unique_lock hold(lock);

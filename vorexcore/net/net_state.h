@@ -121,8 +121,8 @@ public:
     LayerState room_layer_settings(const std::string& room, std::uint8_t layer) const;
     void clear_tilemap_records();        // RESET LAYERS, for every room and every player
     void push_room_tilemaps(bool fast);  // BEGIN SCENE
-    /// END SCENE: the layers that the scene has made go, and players get back what their rooms showed before.
-    void pop_room_tilemaps(std::span<const std::uint8_t> made = {});
+    /// END SCENE: players get back what their rooms showed before.
+    void pop_room_tilemaps();
 
     // ---- shared data: data.cpp ----
 

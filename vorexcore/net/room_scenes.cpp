@@ -71,10 +71,20 @@ void RoomScenes::record(const std::string& room, const GfxCommand& command, cons
     const auto layer = touch.layer;
     if (!layer) return;
     if (touch.frees) {
-        std::erase_if(shaders,
-                      [&](const Worn& one) { return one.shader.id == *layer && Audience::in_room(room, one.room); });
-        for (auto& [name, scene] : rooms)
-            if (name == room || room == everywhere) scene.erase(*layer);
+        const bool scene_ends = command.value.get_if<C::DestroyLayer>();
+        if (!scene_ends)
+            std::erase_if(
+                shaders, [&](const Worn& one) { return one.shader.id == *layer && Audience::in_room(room, one.room); });
+        for (auto& [name, scene] : rooms) {
+            if ((name != room && room != everywhere) || !scene.contains(*layer)) continue;
+            const std::uint64_t filled = scene[*layer].filled;
+            scene.erase(*layer);
+            if (!scene_ends) continue;
+            for (auto& before : stack)  // a scene that began meanwhile doesn't bring it back
+                if (before)
+                    std::erase_if((*before)[name],
+                                  [&](auto& one) { return one.first == *layer && one.second.filled == filled; });
+        }
         // What the others still have must not show through.
         if (find(everywhere, *layer)) rooms[room][*layer] = {.filled = ++changes_made, .changed = changes_made};
         return;
@@ -129,23 +139,10 @@ RoomScenes::Messages RoomScenes::transition(Scene shown, Scene next) {
     return messages;
 }
 
-RoomScenes::Changes RoomScenes::changes_since(const RoomScenes& ended, std::span<const std::uint8_t> made,
-                                              const std::string& room) const {
-    Scene shown = ended.scene(room), next = scene(room);
-    Changes changes;
-    for (const std::uint8_t id : made) {
-        if (!shown.contains(id) || (next.contains(id) && next[id].filled == shown[id].filled)) continue;
-        changes.destroyed.push_back(id);
-        shown.erase(id);
-    }
-    changes.messages = transition(std::move(shown), std::move(next));
-    return changes;
-}
-
 RoomScenes::Messages RoomScenes::maps_before_scene() const {
     Messages maps;
-    if (stack.empty() || !stack.back().rooms) return maps;
-    for (const auto& [room, scene] : *stack.back().rooms)
+    if (stack.empty() || !stack.back()) return maps;
+    for (const auto& [room, scene] : *stack.back())
         for (const auto& [id, layer] : scene)
             if (layer.map) maps.push_back(layer.map->message);
     return maps;
@@ -207,21 +204,12 @@ void RoomScenes::forget_shaders(ProgramSlot player) {
 
 // ---- scenes of the host ----
 
-void RoomScenes::push(bool fast) { stack.push_back({fast ? std::nullopt : std::optional(rooms), changes_made}); }
+void RoomScenes::push(bool fast) { stack.push_back(fast ? std::nullopt : std::optional(rooms)); }
 
-RoomScenes RoomScenes::pop(std::span<const std::uint8_t> made) {
-    RoomScenes ended;
-    ended.rooms = rooms;
-    ended.shaders = shaders;
-    if (stack.empty()) return ended;
-    Begun& begun = stack.back();
-    if (begun.rooms) rooms = std::move(*begun.rooms);
-    for (auto& [name, scene] : rooms)
-        std::erase_if(scene, [&](const auto& entry) {
-            return entry.second.filled > begun.changes_made && std::ranges::count(made, entry.first);
-        });
+void RoomScenes::pop() {
+    if (stack.empty()) return;
+    if (stack.back()) rooms = *std::move(stack.back());
     stack.pop_back();
-    return ended;
 }
 
 }  // namespace vorex

@@ -41,12 +41,6 @@ public:
     /// What takes a player's screen from one to the other. What both have alike is left alone, with all that the
     /// player's own program has drawn there.
     static Messages transition(Scene shown, Scene next);
-    /// The same within one room at the end of a scene, which had these records and has made these layers.
-    struct Changes {
-        std::vector<std::uint8_t> destroyed;  // layers, before the rest
-        Messages messages;
-    };
-    Changes changes_since(const RoomScenes& ended, std::span<const std::uint8_t> made, const std::string& room) const;
     LayerState settings(const std::string& room, std::uint8_t layer) const;
     std::shared_ptr<const TileMap> map(const std::string& room, std::uint8_t layer) const;
 
@@ -63,9 +57,9 @@ public:
     void forget_shaders(ProgramSlot player);
 
     void clear() { rooms.clear(); }
-    // BEGIN SCENE and END SCENE. The end of a FAST scene puts nothing back: only the layers that it made go.
+    // BEGIN SCENE and END SCENE. The end of a FAST scene puts nothing back.
     void push(bool fast);
-    RoomScenes pop(std::span<const std::uint8_t> made);  // gives the records as they were until then
+    void pop();
     /// The maps that this will bring back.
     Messages maps_before_scene() const;
 
@@ -98,15 +92,11 @@ private:
     };
 
     using Rooms = std::map<std::string, Scene, std::less<>>;
-    struct Begun {
-        std::optional<Rooms> rooms;  // none: FAST
-        std::uint64_t changes_made;
-    };
     const Worn* worn(std::string_view room, std::uint8_t layer) const;
 
     Rooms rooms;
-    std::vector<Begun> stack;
-    std::vector<Worn> shaders;  // of players; the last one of a layer is seen
+    std::vector<std::optional<Rooms>> stack;  // none: FAST
+    std::vector<Worn> shaders;                // of players; the last one of a layer is seen
     std::uint64_t changes_made = 0;
 };
 

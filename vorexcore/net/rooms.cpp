@@ -200,8 +200,7 @@ void NetState::change_scenes(const Recipients& whose, const std::function<void()
     for (const auto& [slot, player] : players)
         if (player.view && whose(player.record)) shown.emplace_back(&player, scenes.scene(player.record.room));
     change();
-    for (auto& [player, before] : shown)
-        player->view->put(RoomScenes::transition(std::move(before), scenes.scene(player->record.room)));
+    for (auto& [player, before] : shown) player->view->put(std::move(before), scenes.scene(player->record.room));
 }
 
 void NetState::change_layers(const std::string& room, std::span<const GfxCommand> commands,
@@ -212,11 +211,13 @@ void NetState::change_layers(const std::string& room, std::span<const GfxCommand
     {
         std::unique_lock hold(lock);
         for (std::size_t i = 0; i < messages.size(); ++i) {
+            const RoomScenes before = commands[i].value.get_if<C::ResetLayers>() ? scenes : RoomScenes();
             scenes.record(room, commands[i], messages[i]);
             for (const auto& [slot, player] : players) {
                 if (!player.view || !Audience::in_room(room, player.record.room)) continue;
-                scrolled.emplace_back(slot, player.view->put(commands[i], messages[i]));
-                player.view->put(scenes.still_worn(commands[i], player.record.room));
+                scrolled.emplace_back(
+                    slot, player.view->put_from_host(commands[i], messages[i], before.scene(player.record.room),
+                                                     scenes.still_worn(commands[i], player.record.room)));
             }
         }
         record();
@@ -251,30 +252,14 @@ void NetState::push_room_tilemaps(bool fast) {
     scenes.push(fast);
 }
 
-void NetState::pop_room_tilemaps(std::span<const std::uint8_t> made) {
+void NetState::pop_room_tilemaps() {
     RoomScenes::Messages to_pack;
     {
         std::shared_lock hold(lock);
         if (somebody_packs()) to_pack = scenes.maps_before_scene();
     }
     for (const SharedMessage& map : to_pack) packed(map);
-    std::vector<std::pair<ProgramSlot, std::vector<View::Scrolled>>> scrolled;
-    {
-        std::unique_lock hold(lock);
-        const RoomScenes ended = scenes.pop(made);
-        std::map<std::string, RoomScenes::Changes> rooms;
-        for (const auto& [slot, player] : players) {
-            if (!player.view) continue;
-            const auto [entry, is_new] = rooms.try_emplace(player.record.room);
-            if (is_new) entry->second = scenes.changes_since(ended, made, player.record.room);
-            for (const std::uint8_t layer : entry->second.destroyed) {
-                const GfxCommand command{C::DestroyLayer{layer}};
-                scrolled.emplace_back(slot, player.view->put(command, encode_graphics_frame(command)));
-            }
-            player.view->put(entry->second.messages);
-        }
-    }
-    for (auto& [slot, places] : scrolled) tell_places(slot, std::move(places));
+    change_scenes(all_in(""), [&] { scenes.pop(); });
 }
 
 }  // namespace vorex

@@ -126,29 +126,39 @@ std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMes
         Scene before = std::move(scenes.back());
         scenes.pop_back();
         scroll_all(std::move(before.offsets), scrolled);
-        if (covers_room()) return scrolled;
-        for (const SharedMessage& change : RoomScenes::transition(std::move(before.room), room))
-            outbox->put_or_warn(change);
+        put_now(std::move(before.room), room);
     }
     return scrolled;
 }
 
-std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMessage& message) {
+std::vector<View::Scrolled> View::put_from_host(const GfxCommand& command, const SharedMessage& message,
+                                                RoomScenes::Scene before, const RoomScenes::Messages& worn) {
     const std::lock_guard hold(lock);
-    return covers_room() ? std::vector<Scrolled>() : put_now(command, message);
+    const auto layer = touch_of(command).layer;
+    if (layer && covers(*layer)) return {};
+    if (!layer && !std::ranges::all_of(scenes, &Scene::is_fast))
+        return put_now(std::move(before), {}), std::vector<Scrolled>();
+    auto scrolled = put_now(command, message);
+    for (const SharedMessage& one : worn) outbox->put_or_warn(one);
+    return scrolled;
 }
 
-void View::put(const RoomScenes::Messages& changes) {
-    if (changes.empty()) return;
+void View::put(RoomScenes::Scene shown, RoomScenes::Scene next) {
     const std::lock_guard hold(lock);
-    if (covers_room()) return;
+    put_now(std::move(shown), std::move(next));
+}
+
+void View::put_now(RoomScenes::Scene shown, RoomScenes::Scene next) {
+    const auto is_covered = [&](const auto& layer) { return covers(layer.first); };
+    std::erase_if(shown, is_covered), std::erase_if(next, is_covered);
+    const auto changes = RoomScenes::transition(std::move(shown), std::move(next));
     for (const SharedMessage& change : changes) outbox->put_or_warn(change);
-    scrolls.clear();
+    if (!changes.empty()) scrolls.clear();
 }
 
-void View::put_in_scene(const SharedMessage& message) {
+void View::put_in_scene(std::uint8_t layer, const SharedMessage& message) {
     const std::lock_guard hold(lock);
-    if (covers_room()) outbox->put_or_warn(message);
+    if (covers(layer)) outbox->put_or_warn(message);
 }
 
 void View::scroll_all(ScrollOffsets wanted, std::vector<Scrolled>& scrolled) {

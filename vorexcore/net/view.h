@@ -67,13 +67,15 @@ public:
     /// back.
     std::vector<Scrolled> put(const GfxCommand& command, const SharedMessage& message, const RoomScenes::Scene& room);
 
-    // What the host does to its layers. While a scene covers them, the player hears nothing of that: its end tells all.
+    // What the host does to its layers. Of those that were there when a scene began, the player hears at its end.
 
-    std::vector<Scrolled> put(const GfxCommand& command, const SharedMessage& message);
+    /// `before` is what they showed until then, and `worn` what a player still has on a layer that is freed.
+    std::vector<Scrolled> put_from_host(const GfxCommand& command, const SharedMessage& message,
+                                        RoomScenes::Scene before = {}, const RoomScenes::Messages& worn = {});
     /// What takes the screen from one picture of the host's to another.
-    void put(const RoomScenes::Messages& changes);
-    /// The player's own part in such a change, which a scene shows.
-    void put_in_scene(const SharedMessage& message);
+    void put(RoomScenes::Scene shown, RoomScenes::Scene next);
+    /// The player's own part in a change to such a layer, which a scene shows.
+    void put_in_scene(std::uint8_t layer, const SharedMessage& message);
 
     const std::shared_ptr<Outbox> outbox;
 
@@ -83,8 +85,12 @@ private:
         RoomScenes::Scene room;
         bool is_fast;  // the host's layers stay on the screen
     };
-    bool covers_room() const { return !std::ranges::all_of(scenes, &Scene::is_fast); }
+    bool covers(std::uint8_t layer) const {
+        return std::ranges::any_of(scenes,
+                                   [&](const Scene& scene) { return !scene.is_fast && scene.room.contains(layer); });
+    }
     std::vector<Scrolled> put_now(const GfxCommand& command, const SharedMessage& message);
+    void put_now(RoomScenes::Scene shown, RoomScenes::Scene next);
     bool knows(const GfxCommand::SetScroll& scroll) const;
     bool tell(const GfxCommand::SetScroll& scroll, const std::function<void()>& before);
     void scroll(std::uint8_t layer, Point2F to, std::vector<Scrolled>& scrolled);

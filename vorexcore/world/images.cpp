@@ -65,7 +65,11 @@ void SpriteWorld::World::know_frame_size(Sprite& sprite) {
     }
     const Image* found = find_image(sprite.image());
     const bool known = found && found->info.width && found->info.height;
-    sprite.frame_size = known ? Point{double(found->info.width), double(found->info.height)} : Point{32, 32};
+    sprite.frame_size = known ? Point{double(found->info.width), double(found->info.height)} : unknown_size;
+    if (!known || !sprite.state.is_size_guessed) return;
+    sprite.state.scale.x *= unknown_size.x / sprite.frame_size.x;
+    sprite.state.scale.y *= unknown_size.y / sprite.frame_size.y;
+    sprite.state.is_size_guessed = false;
 }
 
 SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& name,

@@ -49,13 +49,16 @@ static void take_game(To& to, From&& from) {
     to.exact = from.exact;
 }
 
-std::shared_ptr<const SceneSnapshot> OpenScenes::close(const SceneSnapshot& scene) {
+OpenScenes::Closed OpenScenes::close(const SceneSnapshot& scene) {
     const auto closed = std::ranges::find(all, &scene, [](const Scene& one) { return one.begun.get(); });
-    if (closed == all.end()) return {std::shared_ptr<void>(), &scene};  // one may end again
-    auto puts_back = std::move(closed->puts_back);
-    if (const auto next = std::next(closed); next != all.end()) next->puts_back = std::exchange(puts_back, nullptr);
+    if (closed == all.end()) return {{std::shared_ptr<void>(), &scene}};  // one may end again
+    Closed ended{closed->puts_back};
+    if (const auto next = std::next(closed); next != all.end()) {
+        ended.until = next->begun;
+        next->puts_back = ended.before;
+    }
     all.erase(closed);
-    return puts_back;
+    return ended;
 }
 
 std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot program) const {
@@ -92,8 +95,10 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
 }
 
 /// All of them are there again, but for those whose numbers somebody else has taken.
-static void hang_on_parents(SpriteWorld::World& world, ProgramSlot program, const std::vector<SavedSprite>& sprites) {
+static void hang_on_parents(SpriteWorld::World& world, ProgramSlot program, const std::vector<SavedSprite>& sprites,
+                            const std::vector<SpriteId>& restored) {
     const auto hang = [&](const SavedSprite& saved, bool on_own) {
+        if (!std::ranges::binary_search(restored, saved.id)) return;
         Sprite* sprite = world.find_for(program, saved.id);
         if (!sprite || !saved.state.parent) return;
         Sprite* parent = world.find(*saved.state.parent);
@@ -132,11 +137,13 @@ static void restore_shapes(SpriteWorld::World& world, ProgramSlot program,
 }
 
 /// Those that the program had and has no more, anew.
-SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnapshot& before) const {
+SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnapshot& before,
+                                                                 const SceneSnapshot* until) const {
     World::BoundarySets missing;
     {
         const std::scoped_lock held(lock);
-        std::ranges::copy_if(before.boundaries, std::back_inserter(missing), [](auto& set) { return !set->in_force; });
+        std::ranges::copy_if(before.boundaries, std::back_inserter(missing),
+                             [&](auto& set) { return !set->in_force && !(until && until->has(set)); });
     }
     for (auto& set : missing) {
         auto anew = std::make_shared<BoundarySet>(set->program, set->tag);
@@ -149,27 +156,32 @@ SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnap
 SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& scene, std::uint64_t errand) {
     OpenScenes& open = world->scenes[program];
     const std::scoped_lock in_turn(open.lock);
-    const auto closed = open.close(scene);
-    if (!closed) return {};
-    const SceneSnapshot& before = *closed;
+    const OpenScenes::Closed closed = open.close(scene);
+    const SceneSnapshot &before = *closed.before, *until = closed.until.get();
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
-    std::vector<SavedSprite> sprites = before.sprites;  // copying takes time
+    std::vector<SavedSprite> sprites = before.sprites;   // copying takes time
+    std::unordered_map<SpriteId, std::uint64_t> births;  // of those that were there when the next scene began
+    if (until)
+        for (const SavedSprite& saved : until->sprites) births.emplace(saved.id, saved.birth);
+    std::erase_if(sprites, [&](const SavedSprite& saved) { return births.contains(saved.id); });
 
-    const World::BoundarySets back = missing_boundaries(before);
+    World::BoundarySets back = missing_boundaries(before, until);
     World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time, too
     Work held(*this);
     world->prepare(back, held);
-    gone = world->take_boundaries(program, {}, [&](const auto& set) { return !before.has(set); });
+    gone = world->take_boundaries(program, {},
+                                  [&](const auto& set) { return !before.has(set) && (!until || until->has(set)); });
     world->put_in_force(gone, false);
     world->put_in_force(back, true);
     std::vector<Sprite*> now = world->data(program).sprites;
     std::ranges::sort(now, {}, &Sprite::id);
     for (Sprite* sprite : now) {
         if (kept.contains(sprite->id)) {
-            world->end_run(*sprite);
-        } else {
+            if (!until) world->end_run(*sprite);
+        } else if (const auto made = births.find(sprite->id);
+                   !until || (made != births.end() && made->second == sprite->birth)) {
             end.gone.push_back({sprite->id});
             world->remove(*sprite, errand);
         }
@@ -178,6 +190,7 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     for (SavedSprite& saved : sprites) {
         if (!world->may_change(program, saved.id)) continue;  // somebody else has taken the number meanwhile
         Sprite* there = world->find(saved.id);
+        if (there && until) continue;  // somebody has made it anew
         if (there && there->state.room != saved.state.room) end.gone.push_back({saved.id});
         Sprite& sprite = there ? *there : world->create(program, saved.id);
         world->hang(sprite, nullptr);
@@ -195,13 +208,13 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
         world->cover(sprite);
         end.restored.push_back(saved.id);
     }
-    hang_on_parents(*world, program, before.sprites);
     std::ranges::sort(end.restored);
+    hang_on_parents(*world, program, before.sprites, end.restored);
     std::vector<Sprite*> restored;
     for (const SpriteId id : end.restored) restored.push_back(world->find(id));
     world->set_up(restored);
 
-    restore_shapes(*world, program, before.shapes);
+    if (!until) restore_shapes(*world, program, before.shapes);
     world->take_from_grid(gone, held);
     return end;
 }

@@ -276,27 +276,39 @@ struct Holding {
         const Sprite* one = world.find(id);
         return one && one->held_in != world.tick && one->support.sprite == sprite.id && !one->support.slope;
     }
-    /// A slope may lead to where there is no room: up to a ceiling or somebody's corner, or down to the floor.
+    /// A slope may lead to where there is no room: up to a ceiling or somebody's corner, or down to the floor. Ceilings
+    /// count where it comes to: in a tunnel of ramps, those that it leaves behind are lower, as their floor was.
     void stop_where_it_narrows() {
         if (led == 0) return;
+        const int direction = to.x1 > from.x1 ? 1 : -1;
         std::optional<SpriteId> in_the_way;
         const auto has_room_at = [&](double x) {
             double floor = endless, ceiling = -endless;
             std::optional<SpriteId> below, above;
+            const CollisionBox place = shifted(from, {x - from.x1, 0});
+            const double front = direction > 0 ? place.x2 - 3 * equal_within : place.x1;
             each_surface(
-                shifted(from, {x - from.x1, 0}),
+                place,
                 [&](const Hold& hold, double at) {
                     if (at < floor) floor = at, below = hold.sprite;
                 },
                 [&](const Hold& hold, double at) {
+                    const WorldBoundary* one = hold.boundary;
+                    if (one && !overlap(front, front + 3 * equal_within, one->box.x1, one->box.x2)) return;
                     if (at > ceiling && !(hold.sprite && goes_along(*hold.sprite))) ceiling = at, above = hold.sprite;
                 });
             if (floor - ceiling >= from.y2 - from.y1 - equal_within) return true;
             in_the_way = above ? above : below;
             return false;
         };
-        if (has_room_at(to.x1)) return;
         double free = from.x1, tight = to.x1;
+        bool has_room = has_room_at(tight);
+        for (const Obstacle& one : obstacles) {  // it may pass the narrowest place
+            const double end = direction > 0 ? one.box.x2 - (from.x2 - from.x1) : one.box.x1;
+            if (!one.boundary || (end - free) * direction <= 0 || (tight - end) * direction <= 0) continue;
+            if (!has_room_at(end)) has_room = false, tight = end;
+        }
+        if (has_room) return;
         for (int halves = 0; halves < 30; ++halves) {
             const double middle = (free + tight) / 2;
             (has_room_at(middle) ? free : tight) = middle;
@@ -304,7 +316,6 @@ struct Holding {
         tried += 32 * obstacles.size();
         // It stays clear of what begins there, or the next step would find it beyond.
         const double way = free - from.x1, clear = std::abs(way) - equal_within;
-        const int direction = to.x1 > from.x1 ? 1 : -1;
         to = shifted(to, {from.x1 - to.x1 + (clear > equal_within ? direction * clear : 0), 0});
         if (in_the_way) sprite.holds.push_back({direction > 0 ? Edge::LEFT : Edge::RIGHT, nullptr, in_the_way});
         bounce(&Vector::x, &SpriteState::vx, direction);

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "vorexchannel/wait.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {
@@ -301,8 +302,12 @@ bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::st
     const std::scoped_lock held(lock);
     Sprite* sprite = world->find_for(program, id);
     if (!sprite) return false;
+    const bool is_animated = std::ranges::any_of(sprite->commands, [&](const RunningCommand& command) {
+        const auto* animate = command.get<run::Animate>();
+        return animate && !command.over && same_letters(animate->image, image);
+    });
     sprite->state.image = std::move(image);
-    sprite->state.frame = frame;
+    if (frame || !is_animated) sprite->state.frame = frame;
     sprite->state.size = {};
     world->move(*sprite, {x, y});
     const Told told = sprite->told;  // placing says nothing of how its parent has turned it
@@ -457,10 +462,13 @@ bool SpriteWorld::set_velocity(ProgramSlot program, SpriteId id, double vx, doub
 
 bool SpriteWorld::scale_sprite_to(ProgramSlot program, SpriteId id, double width, double height) {
     const auto natural = natural_size(id);
-    return natural && change_sprite(program, id, [&](SpriteState& sprite) {
-               sprite.scale.x = within_floats(width / natural->x);
-               sprite.scale.y = within_floats(height / natural->y);
-           });
+    return change_sprite(program, id, [&](SpriteState& sprite) {
+        if (!natural && sprite.polygon) return;
+        const Point size = natural.value_or(unknown_size);
+        sprite.scale.x = within_floats(width / size.x);
+        sprite.scale.y = within_floats(height / size.y);
+        sprite.is_size_guessed = !natural;
+    });
 }
 
 bool SpriteWorld::reset_sprite(ProgramSlot program, SpriteId id) {

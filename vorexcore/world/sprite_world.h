@@ -369,7 +369,8 @@ private:
     };
 
     void remove_boundaries(ProgramSlot program, std::optional<std::string_view> tag);
-    std::vector<std::shared_ptr<BoundarySet>> missing_boundaries(const SceneSnapshot& before) const;
+    std::vector<std::shared_ptr<BoundarySet>> missing_boundaries(const SceneSnapshot& before,
+                                                                 const SceneSnapshot* until) const;
     template <class Fits>
     std::vector<SpriteId> all_that(Fits fits) const;
     template <class Answer>

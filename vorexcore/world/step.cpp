@@ -329,12 +329,14 @@ private:
         else if (looks_new && std::exchange(sprite.missed, false))
             sprite.told_look.forget();
         const bool moved = now.x != sprite.told.x || now.y != sprite.told.y;
+        const bool counts_anew = std::abs(now.angle - sprite.told.angle) > many_turns;
         sprite.told = now;
         if (!for_all && !is_seen(state)) return;
         if (sprite.is_polygon) return tell_polygon(sprite);
         StepResult::Update update{sprite.id, now.x, now.y, audience(state, for_all), -1, state.layer};
         if (looks_new) {
             GfxSpriteUpdate look = world.display(sprite);
+            if (counts_anew) look.interpolate = false;  // or it would spin back
             if (sprite.told_look.take(look)) {
                 update.look = std::int32_t(result.looks.size());
                 result.looks.push_back(std::move(look));

@@ -36,7 +36,7 @@ bool ToldLook::take(GfxSpriteUpdate& update) {
             (update.*row.update).reset();
     });
     update.layer = layer;  // the place depends on it
-    if (update.scale) is_sized = false;
+    if (update.scale || update.scale_to) is_sized = update.scale_to.has_value();
     return any;
 }
 
@@ -75,12 +75,21 @@ static std::optional<typename Row::Value> now(const Row& row, Sprite& sprite) {
     return value;
 }
 
+/// Players know how large the picture is, which nobody here does.
+static void tell_size(const Sprite& sprite, auto& command) {
+    if (!sprite.state.is_size_guessed) return;
+    const auto [x, y] = sprite.state.scale;
+    command.scale_to = {float(x * sprite.frame_size.x), float(y * sprite.frame_size.y)};
+    command.scale.reset();
+}
+
 GfxSpriteUpdate SpriteWorld::World::display(Sprite& sprite) const {
     const Transform at = transform(sprite);
     GfxSpriteUpdate update{.interpolate = true, .id = sprite.id, .x = float(at.x), .y = float(at.y)};
     each_seen([&](const auto& row, std::size_t) {
         if (row.update) update.*row.update = now(row, sprite);
     });
+    tell_size(sprite, update);
     return update;
 }
 
@@ -90,6 +99,7 @@ C::SetSprite SpriteWorld::World::whole(Sprite& sprite) const {
     each_seen([&](const auto& row, std::size_t) {
         if (auto value = now(row, sprite)) command.*row.set = *std::move(value);
     });
+    tell_size(sprite, command);
     return command;
 }
 
@@ -122,6 +132,7 @@ static void bring_up_to_date(C& command, const C::SetSprite& now) {
         each_seen([&](const auto& row, std::size_t) {
             if (std::optional(set->*row.set)) set->*row.set = now.*row.set;
         });
+        if (now.scale_to) set->scale_to = now.scale_to;
         if (set->scale_to) set->scale = scale;
     }
 }
@@ -188,7 +199,8 @@ void SpriteWorld::tell_again(SpriteId id) {
 void SpriteWorld::World::tell_again(Sprite& sprite) {
     sprite.told_look.forget();
     sprite.look_changed = true;
-    sprite.for_all = true;  // as they heard of the statement
+    // As they heard of the statement, but for particles that only their player sees.
+    sprite.for_all = !sprite.state.ticks_left || sprite.state.synced;
 }
 
 }  // namespace vorex

@@ -11,9 +11,10 @@
 
 namespace vorex {
 
+constexpr double many_turns = 500 * 360;
+
 /// What spins for days would be left with no digits for less than a whole turn.
 inline float told_angle(double degrees) {
-    constexpr double many_turns = 500 * 360;
     return float(std::abs(degrees) < many_turns ? degrees : std::remainder(degrees, 2 * many_turns));
 }
 

@@ -24,6 +24,7 @@
 namespace vorex {
 
 constexpr double equal_within = 0.001;  // pixels
+constexpr Point unknown_size{32, 32};   // what a picture counts as until its size is known
 constexpr double touching_within = 1;
 
 /// By more than rounding leaves between things that lie against each other.
@@ -199,7 +200,7 @@ struct NamedShape {
 };
 
 /// Those of a program that are open, in the order in which they began. Scenes of several threads may overlap: one that
-/// ends before the next hands on to that what it puts back, or it would take away what the next one still shows.
+/// ends before the next takes back only what it has made or removed until that began, and hands on the rest.
 struct OpenScenes {
     struct Scene {
         std::shared_ptr<const SceneSnapshot> begun, puts_back;
@@ -207,8 +208,10 @@ struct OpenScenes {
     std::mutex lock;  // while one begins or ends; taken before the world's
     std::vector<Scene> all;
 
-    /// What the end of a scene puts back; null when the next one does.
-    std::shared_ptr<const SceneSnapshot> close(const SceneSnapshot& scene);
+    struct Closed {
+        std::shared_ptr<const SceneSnapshot> before, until;  // where the next one began, if there is one
+    };
+    Closed close(const SceneSnapshot& scene);
 };
 
 struct ProgramData {

@@ -103,9 +103,8 @@ bool show(Call& call, const Placed& placed, const LayerState& settings) {
 bool show_new(Call& call, const Placed& placed) {
     LayerState settings;
     if (!call.flag(N::visible, true)) settings.visible = false;
-    if (!show(call, placed, settings)) return false;
-    if (Scene* scene = call.context.scene()) scene->layers.push_back(placed.mount.layer);
-    return true;
+    note_in_scene(call.context, placed.mount.layer);
+    return show(call, placed, settings);
 }
 
 /// All but the tiles.
@@ -292,6 +291,7 @@ bool update_map(Call& call) {
         if (mounts.empty() && run->last) return call.refuse(Report::update_map_range, {low, high, name});
         if (mounts.empty()) return call.refuse(Report::update_map_layer, {low, name});
     }
+    std::erase_if(mounts, [&](const Mount& mount) { return !maps.is_mounted(name, mount); });
     // Each goes back to the room that shows it, unless the statement stands in a WITH ROOM block.
     if (call.context.with_room())
         for (Mount& mount : mounts) mount.room = layer_room(call.context);

@@ -33,10 +33,6 @@ void note_image(Call& call, const std::string& name, ImageSize size, std::uint32
     call.program.world->set_image(name, {size.width, size.height, frames}, call.program.slot);
 }
 
-void note_in_scene(Call& call, const std::string& name) {
-    if (Scene* scene = call.context.scene()) scene->images.push_back(name);
-}
-
 // ---- LOADIMG ----
 
 Result<std::string> read_file(Call& call, std::string_view path) {
@@ -112,9 +108,9 @@ void new_image(Call& call) {
     const std::string name = call.text(N::name);
     std::optional<ImageSize> frame;
     if (!read_frame_size(call, frame)) return;
+    note_in_scene(call.context, name);
     if (!send_graphics(call, C::CreateTexture{name, size->width, size->height, static_cast<std::int32_t>(*color)}))
         return;
-    note_in_scene(call, name);
     note_image(call, name, frame.value_or(*size));
     if (!frame) return;
     if (const auto cut = call.program.graphics->send(C::SetTextureFrameSize{name, frame->width, frame->height}); !cut)
@@ -196,10 +192,10 @@ void to_sprite_sheet(Call& call) {
         return;
     }
     GraphicsBus& bus = *call.program.graphics;
+    note_in_scene(call.context, name);
     if (!succeeded(call, bus.to_sprite_sheet(name, sources))) return;
     bus.remember_image(name);
     note_image(call, name, {frame->first, frame->second}, static_cast<std::uint32_t>(sources.size()));
-    note_in_scene(call, name);
 }
 
 // ---- drawing into them, and their end ----
@@ -249,13 +245,6 @@ std::optional<ImageSize> expect_size(Call& call, const GameValue& width, const G
     const auto down = across ? expect_number(height, "height", largest, call.statement.name, call.context) : across;
     if (!down) return {};
     return ImageSize{*across, *down};
-}
-
-void forget_image(ExecContext& context, const std::string& name) {
-    const Program& program = context.program;
-    // The next image to get the drawing number starts with its own cursor and colours.
-    if (const auto target = program.graphics->forget_image(name)) context.drawing.text.change(*target) = {};
-    program.world->forget_image(name, program.slot);
 }
 
 void remove_own_sprites(const ExecContext& context, std::span<const SpriteId> sprites) {

@@ -16,9 +16,6 @@ inline std::uint32_t pixels_between(std::int32_t one, std::int32_t other) {
     return static_cast<std::uint32_t>(std::abs(std::int64_t(one) - other));
 }
 
-/// The program no longer has the image, nor a number under which it is drawn on.
-void forget_image(ExecContext& context, const std::string& name);
-
 /// Disables those of the sprites that the program may change, and leaves the others alone.
 void remove_own_sprites(const ExecContext& context, std::span<const SpriteId> sprites);
 

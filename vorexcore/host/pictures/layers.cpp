@@ -35,8 +35,8 @@ void create_layer(Call& call) {
         call.refuse(Report::layer_size_zero, {*layer, size->width, size->height});
         return;
     }
+    note_in_scene(call.context, *layer);
     if (!send_layer_command(call, C::CreateLayer{*layer, size->width, size->height})) return;
-    if (Scene* scene = call.context.scene()) scene->layers.push_back(*layer);
     if (!call.flag(N::visible, true)) send_layer_command(call, C::SetLayer{.id = *layer, .visible = false});
 }
 
@@ -70,17 +70,18 @@ C::SetLayerPlane read_plane(Call& call, std::uint8_t layer) {
 }
 
 void put_shader(Call& call, const C::SetLayerShader& command) {
-    if (const auto put = call.program.graphics->set_layer_shader(command); !put)
-        call.refuse(put.error(), {}, shader_statement);
-    else if (Scene* scene = call.context.scene(); scene && command.shader)
-        scene->shader_layers.insert(command.id);
+    GraphicsBus& bus = *call.program.graphics;
+    bus.open_scenes.note(call.context, {SceneStack::Thing::SHADER, command.id}, [&] {
+        return [&bus, before = bus.layer_shader(command.id)](ExecContext&) { (void)bus.set_layer_shader(before); };
+    });
+    if (const auto put = bus.set_layer_shader(command); !put) call.refuse(put.error(), {}, shader_statement);
 }
 
 /// Scripts may give new numbers to the shader that a layer wears.
 std::optional<C::UpdateLayerShaderParams> read_shader_update(Call& call, std::uint8_t layer) {
     const auto worn = call.program.graphics->layer_shader(layer);
-    if (!worn) return call.refuse(Report::layer_has_no_shader, {layer}), std::nullopt;
-    auto params = read_shader_params(call, *worn, N::shader_params, call.statement.name);
+    if (!worn.shader) return call.refuse(Report::layer_has_no_shader, {layer}), std::nullopt;
+    auto params = read_shader_params(call, *worn.shader, N::shader_params, call.statement.name);
     if (!params) return {};
     if (!params->images.empty()) return call.refuse(Report::layer_shader_params_numeric), std::nullopt;
     return C::UpdateLayerShaderParams{layer, std::move(params->numbers)};
@@ -157,6 +158,17 @@ constexpr Statement rows[] = {
 std::string layer_room(const ExecContext& context) {
     const auto room = context.with_room();
     return room && !room->empty() ? *room : std::string(RoomScenes::everywhere);
+}
+
+void note_in_scene(const ExecContext& context, std::uint8_t layer) {
+    const std::string room = layer_room(context);
+    context.program.graphics->open_scenes.note(context, {SceneStack::Thing::LAYER, layer, room}, [&] {
+        return [layer, room](ExecContext& context) {
+            const Program& program = context.program;
+            (void)program.graphics->send(C::DestroyLayer{layer});
+            if (side_of(program) == Side::HOST) program.net->send_layer_command(room, C::DestroyLayer{layer});
+        };
+    });
 }
 
 const std::span<const Statement> layer_statements = rows;

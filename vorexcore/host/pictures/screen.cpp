@@ -97,7 +97,15 @@ void palette(Call& call) {
         if (auto part = call.value(name)) parts.push_back(std::move(*part));
     const auto color = color_of(parts);
     if (!color) return void(call.refuse(Report::palette_component_count, {parts.size()}));
-    call.program.graphics->palette.set(index, *color);
+    GraphicsBus& bus = *call.program.graphics;
+    bus.open_scenes.note(call.context, {SceneStack::Thing::COLOR, std::size_t(index)}, [&] {
+        return [&bus, index, before = bus.palette.at(index)](ExecContext&) {
+            if (bus.palette.at(index) == before) return;
+            bus.palette.set(index, before);
+            (void)bus.send(palette_command(index, before));
+        };
+    });
+    bus.palette.set(index, *color);
     send_graphics(call, palette_command(index, *color));
 }
 

@@ -43,7 +43,7 @@ struct Change {
             state.alpha = 1;
             state.scale = {1, 1};
             state.rotation = state.elevation = 0;
-            state.flip_x = state.flip_y = false;
+            state.flip_x = state.flip_y = state.is_size_guessed = false;
         });
         world.remove_pattern(program, sprite);
         return clear_behaviors(call, sprite);
@@ -78,6 +78,7 @@ struct Change {
             take(state.flip_x, wanted.flip_x);
             take(state.flip_y, wanted.flip_y);
             take(state.scale, wanted.scale);
+            if (wanted.scale) state.is_size_guessed = false;
 
             if (wanted.collider && wanted.solidity == Solidity::SOLID) state.bbox.reset();  // a new collider
             take(state.solidity, wanted.solidity);

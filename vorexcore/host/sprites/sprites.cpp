@@ -27,6 +27,13 @@ std::optional<SpriteWorld::Enabled> enable(Call& call, SpriteId sprite, const Sp
     return enabled;
 }
 
+/// A number that no sprite can have, as INDEX_B has for a wall, is that of a sprite which isn't there.
+std::optional<SpriteId> any_sprite(Call& call) {
+    const GameValue number = call.value(N::id).value_or(0);
+    const bool can_be = !number.is_number() || (number.number() > -1 && number.number() < UINT32_MAX + 1.0);
+    return can_be ? call.own_sprite(N::id) : std::nullopt;
+}
+
 // ---- life ----
 
 void reserve_sprite(Call& call) {
@@ -39,11 +46,13 @@ void enable_sprite(Call& call) {
     if (!sprite ||
         !enable(call, *sprite, {.layer = call.context.drawing.current_layer, .room = call.context.with_room()}))
         return;
-    if (is_in_sight(call.program, *sprite)) send_graphics(call, {C::EnableSprite{*sprite}});
+    if (!is_in_sight(call.program, *sprite) || !send_graphics(call, {C::EnableSprite{*sprite}})) return;
+    if (auto shown = call.program.world->display_record(*sprite); shown && shown->layer != 0)
+        send_graphics(call, {C::SpriteStateUpdate{{*std::move(shown)}}});
 }
 
 void disable_sprite(Call& call) {
-    const auto sprite = call.own_sprite(N::id);
+    const auto sprite = any_sprite(call);
     if (!sprite) return;
     const auto gone = call.program.world->disable_sprite(call.program.slot, *sprite, call.context.errand);
     send_graphics(call, {gone.value_or(C::DisableSprite{*sprite})});
@@ -51,14 +60,14 @@ void disable_sprite(Call& call) {
 
 template <bool visible>
 void show_sprite(Call& call) {
-    const auto sprite = call.own_sprite(N::id);
+    const auto sprite = any_sprite(call);
     if (!sprite) return;
     call.program.world->change_sprite(call.program.slot, *sprite, [](SpriteState& state) { state.visible = visible; });
     draw(call, visible ? C{C::ShowSprite{*sprite}} : C{C::HideSprite{*sprite}});
 }
 
 void move_sprite(Call& call) {
-    const auto sprite = call.own_sprite(N::id);
+    const auto sprite = any_sprite(call);
     const auto at = sprite ? call.point(N::at) : std::nullopt;
     if (!at) return;
     const C::MoveSprite move{*sprite, float(at->x), float(at->y)};
