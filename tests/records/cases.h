@@ -10,7 +10,7 @@
 
 namespace vorex {
 
-/// One of the product's records, known by its name only.
+/// A record, known by its name only.
 struct AnyRecord {
     const record::Type* type = nullptr;
     std::shared_ptr<void> (*make)() = nullptr;
