@@ -4,10 +4,11 @@
 // its own command follows at once; a step tells everything else. So that old players and newcomers see the same:
 // - Of several threads whoever tells last is right: a command says how the sprite is by then (`SpriteWorld::news`).
 // - The command that takes a sprite off the screens is the answer of its removal, so nobody can send it too early.
-// - A step tells the owner and with SYNC the room, and all of them when no behaviour is behind it, as with children of a
-//   sprite that was moved, or one that a wall or PIN has put elsewhere.
+// - A step tells the owner and with SYNC the room, and the whole room also when no behaviour is behind it, as with the
+//   children of a sprite that was moved, or one that a wall or PIN has put elsewhere.
 // - Whoever tells of a sprite while a step is under way has the next one tell the whole of it again (`tell_again`).
-// - Whoever hears of a sprite between two steps, alone, may hear of what the next step takes back: that tells everybody.
+// - Whoever hears of a sprite between two steps, alone, may hear of what the next step takes back, which then tells
+//   everybody.
 // - Whoever loses sight of a sprite, its owner included, is told that it is gone, and hears of it whole when it comes
 //   back. So do all when clients take it off with its layer or image, and it is still in the world.
 #pragma once
