@@ -74,3 +74,17 @@ function(vorex_embed target file symbol)
     DEPENDS ${source} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake)
   target_sources(${target} PRIVATE ${output})
 endfunction()
+
+# Embeds a grammar, and writes a header that names its rules, each enumerator being its rule's number. That happens while
+# configuring, so it stands before anything that includes it compiles, and is touched only when a rule comes or goes.
+function(vorex_grammar target name namespace)
+  vorex_embed(${target} ${name}.peg ${name}_grammar_file)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${name}.peg)
+  file(READ ${name}.peg grammar)
+  string(REGEX MATCHALL "\n[A-Za-z0-9_]+ \\(" rules "${grammar}")
+  list(TRANSFORM rules REPLACE "\n(.+) \\(" "    \\1,\n")
+  string(JOIN "" rules ${rules})
+  string(REPLACE " float," " float_," rules "${rules}")  # a word of C++
+  file(CONFIGURE OUTPUT ${name}_rules.h @ONLY CONTENT
+    "#pragma once\n#include <cstdint>\n\nnamespace ${namespace} {\nenum Rule : std::int16_t {\n${rules}};\n}\n")
+endfunction()

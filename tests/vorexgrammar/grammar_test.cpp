@@ -9,7 +9,6 @@
 #include <fstream>
 #include <iterator>
 #include <optional>
-#include <regex>
 #include <stdexcept>
 
 #include "tests/support/folders.h"
@@ -78,23 +77,10 @@ TEST(Grammars, GiveTheseTreesAndErrors) {
     check(basic2_grammar(), cases.basic2);
 }
 
-TEST(Grammars, HaveTheRulesThatTheHeadersName) {
-    auto compare = [](const Grammar& grammar, const std::string& header) {
-        std::string text = read_file(source_folder() + "/vorexgrammar/" + header);
-        text = std::regex_replace(text, std::regex("//.*"), "");
-        text = text.substr(text.find("int16_t {") + 9);
-        text.resize(text.find('}'));
-        std::regex word("\\w+");
-        RuleNumber number = 0;
-        for (std::sregex_iterator one(text.begin(), text.end(), word), end; one != end; ++one, ++number) {
-            ASSERT_LT(number, grammar.rule_count());
-            std::string name(grammar.rule_name(number));
-            EXPECT_EQ(one->str(), name == "float" ? "float_" : name);
-        }
-        EXPECT_EQ(number, grammar.rule_count());
-    };
-    compare(classic_grammar(), "classic_rules.h");
-    compare(basic2_grammar(), "basic2_rules.h");
+TEST(Grammars, NumberTheirRulesAsTheHeadersDo) {
+    EXPECT_EQ(classic_grammar().find_rule("own_name"), classic::own_name);
+    EXPECT_EQ(basic2_grammar().find_rule("float"), basic2::rule::float_);
+    EXPECT_EQ(basic2_grammar().find_rule("kw_self"), basic2::rule::kw_self);
 }
 
 TEST(Grammars, TellWhereAndWhyATextDoesNotMatch) {
