@@ -377,17 +377,26 @@ TEST(Http, countsWhatIsSentOfAFile) {
     EXPECT_LT(sent, size / 4);
 }
 
-TEST(Http, looksAtTheBandwidthCapBeforeADownloadOfTheArchive) {
-    constexpr std::size_t size = 4 << 20, cap = size / 4;
+TEST(Http, letsOneDownloadOfTheArchivePassTheBandwidthCap) {
+    constexpr std::size_t size = 64 << 20, cap = size / 4;
     const ScratchFolder folder;
-    put_file(folder / "a.vorexcart", std::string(size, 'x'));
+    put_file(folder / "a.vorexcart", "");
+    std::filesystem::resize_file(folder / "a.vorexcart", size);
     TestServer server;
     server.state.cart.set(std::make_shared<ServedCart>(*read_served_cart(folder / "a.vorexcart", {})));
     server.state.bandwidth_cap.set({.cap_gb = cap / 0x1p30});
     for (const auto ask : versions) {
+        const auto download = simple("GET", "/carts/a.vorexcart");
+        server.state.traffic->cart_sent = 0;
+        {
+            Client slow(server);
+            slow.send(download).read(1);
+            EXPECT_THAT(ask(server, download), HasStatus("503"));
+        }
+        while (server.state.cart.get().use_count() > 2) std::this_thread::yield();
         server.state.traffic->cart_sent = cap - 1;
-        EXPECT_EQ(body_of(ask(server, simple("GET", "/carts/a.vorexcart"))).size(), size);
-        EXPECT_THAT(ask(server, simple("GET", "/carts/a.vorexcart")), HasStatus("503"));
+        EXPECT_EQ(body_of(ask(server, download)).size(), size);
+        EXPECT_THAT(ask(server, download), HasStatus("503"));
     }
 }
 
@@ -516,7 +525,7 @@ TEST(Guards, letInWhoHasTheSessionOrThePassword) {
         {{{"origin", "http://a:9005"}, {"host", "A:9005"}, {"cookie", cookie + token}}, true},
         {{{"origin", "http://a:9006"}, {"host", "a:9005"}, {"cookie", cookie + token}}, false},
         {{{"origin", "http://a:9006"}, {"host", "a:9005"}, {"authorization", "Bearer " + token}}, true},
-        {{{"sec-fetch-site", "same-site"}, {"cookie", cookie + token}}, false},
+        {{{"origin", "http://a"}, {"host", "127.0.0.1"}, {"x-vorexnet-page", "1"}, {"cookie", cookie + token}}, true},
     };
     for (const auto& it : cases) EXPECT_EQ(admitted(it.headers), it.enters) << it.headers[0].second;
 }
@@ -531,6 +540,8 @@ TEST(Guards, trustOnlyRequestsFromThisMachineAndForIt) {
         {"::1", {{"host", "[::1]:9005"}, {"origin", "http://LOCALHOST:3000"}}, true},
         {"::1", {{"host", "[::1]"}, {"origin", "https://127.0.0.1"}}, true},
         {"::ffff:127.0.0.1", {{"host", "localhost"}}, true, false},
+        {"127.0.0.1", {{"host", "localhost"}, {"sec-fetch-site", "same-origin"}}, true},
+        {"127.0.0.1", {{"host", "localhost"}, {"sec-fetch-site", "same-site"}}, false, true},
         {"192.0.2.1", {{"host", "localhost"}}, false},
         {"127.0.0.1", {}, false},
         {"127.0.0.1", {{"host", "evil.example:9005"}}, false},

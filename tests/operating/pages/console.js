@@ -89,3 +89,21 @@ test("the cap's bar changes its colour, and a server that is gone is missed", as
     await tab.sees("Running");
     await tab.sees((await server.get("/api/cart-info")).cart.filename);
 });
+
+test("a page on another port can't use the session that browsers send along", async t => {
+    const {tab, proxy, server, signIn} = await open(t);
+    await signIn("given");
+    await tab.sees("Running");
+    const secret = await server.get("/api/settings/jwt", admin);
+    await tab.page.goto(`http://game.test:${server.port}/health`);
+    const answers = await tab.page.evaluate(async console => {
+        const path = `${console}/api/settings/jwt-regenerate`, ask = {method: "POST", credentials: "include"};
+        const type = more => fetch(path, {...ask, ...more}).then(answer => answer.type, () => "refused");
+        document.body.innerHTML = `<iframe src="${console}/admin"></iframe>`;
+        await new Promise(resolve => document.querySelector("iframe").onload = resolve);
+        return [await type({mode: "no-cors"}), await type({headers: {"x-vorexnet-page": "1"}})];
+    }, proxy.url);
+    assert.deepEqual(answers, ["opaque", "refused"]);
+    assert.deepEqual(await server.get("/api/settings/jwt", admin), secret);
+    assert.equal(tab.page.frames()[1].url(), "chrome-error://chromewebdata/");
+});

@@ -51,8 +51,10 @@ Response cart_info_handler(ServerState& state, const Request& request) {
 Response download_cart_handler(ServerState& state, const Request& request) {
     const auto cart = state.cart.get();
     if (!cart || request.path_values.at("filename") != cart->file_name) throw HttpError(404);
+    // Whoever has begun gets all of it, so that counts as sent: like the state, each response holds the archive.
+    const auto under_way = std::uint64_t(std::max(cart.use_count() - 2, 0L)) * cart->size;
     const auto use = bandwidth_use(state.bandwidth_cap.get(), *state.traffic, unix_time());
-    if (use && use->reached) throw HttpError(503);
+    if (use && use->used + under_way >= use->cap) throw HttpError(503);
     auto file = ServedFile::find(cart->path);
     if (!file) throw HttpError(500);
     return {.type = "application/octet-stream",
@@ -61,7 +63,7 @@ Response download_cart_handler(ServerState& state, const Request& request) {
                         {"cache-control", "public, max-age=3600"}},
             .file = std::move(file),
             .counter = {state.traffic, &state.traffic->cart_sent},
-            .afterwards = [cart] {}};  // a restart in development would delete it
+            .afterwards = [cart] {}};  // else a restart in development would delete it
 }
 
 /// The token is passed on whatever it is worth; who it names is told only if it is good.

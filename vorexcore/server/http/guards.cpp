@@ -41,18 +41,18 @@ bool is_local_request(const Request& request) {
 }
 
 bool is_open_access(const ServerState& state, const Request& request) {
-    return !state.setup_completed && !state.options.admin_password && is_local_request(request);
+    if (state.setup_completed || state.options.admin_password || !is_local_request(request)) return false;
+    constexpr std::string_view own = "same-origin";  // as browsers say it of pages on this machine
+    return request.method == "GET" || request.header("sec-fetch-site").value_or(own) == own;
 }
 
-/// Browsers add the cookie to what pages on other ports and sibling names send, too. None of them may change anything.
-static bool is_from_own_page(const ServerState& state, const Request& request) {
-    if (request.method == "GET" || request.method == "HEAD") return true;
-    if (const auto site = request.header("sec-fetch-site")) return *site == "same-origin";
+/// Browsers add the cookie to what pages on other ports and under sibling names send, too. Behind a proxy the host may
+/// be another than ours have, but no others can send their header with the cookie.
+static bool is_from_own_page(const Request& request) {
     const auto origin = request.header("origin");
-    if (!origin) return true;  // it is no browser
+    if (!origin || request.header("x-vorexnet-page")) return true;
     const std::string host(request.header("host").value_or(std::string_view()));
-    return same_letters(*origin, "http://" + host) || same_letters(*origin, "https://" + host) ||
-           (state.options.public_http_url.value_or("") + '/').starts_with(std::string(*origin) + '/');
+    return same_letters(*origin, "http://" + host) || same_letters(*origin, "https://" + host);
 }
 
 bool check_admin_auth(const ServerState& state, const Request& request) {
@@ -71,7 +71,7 @@ bool check_admin_auth(const ServerState& state, const Request& request) {
     }
 
     auto cookies = request.header("cookie").value_or(std::string_view());
-    if (!is_visible(cookies) || !is_from_own_page(state, request)) return false;
+    if (!is_visible(cookies) || !is_from_own_page(request)) return false;
     while (!cookies.empty()) {
         const auto piece = cookies.substr(0, cookies.find(';'));
         cookies.remove_prefix(std::min(piece.size() + 1, cookies.size()));

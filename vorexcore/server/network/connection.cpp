@@ -79,19 +79,17 @@ void Network::join(Clock::time_point limit) {
 }
 
 void Network::end_idle(bool in_need) {
-    constexpr auto newcomers_time = 1s;
-    const auto now = Clock::now();
-    const auto is_under_way = [&](const Connection* one) { return *one->idle_since > now; };
+    const auto a_second_ago = Clock::now() - 1s;
     std::vector<Connection*> idle;
     std::ranges::copy_if(connections, std::back_inserter(idle), [&](const Connection* one) {
         if (!one->idle_since) return false;
-        return *one->idle_since + newcomers_time <= (is_under_way(one) && in_need ? now + patience : now);
+        return *one->idle_since <= a_second_ago ||
+               (in_need && !one->is_idle() && *one->idle_since - patience <= a_second_ago);
     });
     const auto some = idle.begin() + std::ptrdiff_t(idle.size() + 7) / 8;
     std::ranges::nth_element(idle, some, {}, &Connection::idle_since);
-    error_code ignored;
     for (auto one = idle.begin(); one != some; ++one)
-        if (is_under_way(*one) || !(*one)->socket.available(ignored)) (*one)->abort();
+        if (!awaits_us((*one)->socket)) (*one)->abort();
 }
 
 Connection::Connection(tcp::socket given, Network& network)

@@ -131,8 +131,8 @@ struct Network {
     void stop(Clock::duration patience);
     void join(Clock::time_point limit);
     /// Those connections that have been so for longest make room for others: several, since finding them takes a while.
-    /// Newcomers have a second, and whoever has sent something that is still to be read stays. In need, those give way,
-    /// too, whose clients have sent or taken nothing of a request for longest.
+    /// Each has a second, and whoever has sent something that is still to be read stays. In need, those count, too,
+    /// whose clients have stopped amid a request or its answer: they come after the others.
     void end_idle(bool in_need = false);
     bool is_stopping() const { return end_by != Clock::time_point::max(); }
 

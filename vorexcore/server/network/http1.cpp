@@ -101,6 +101,7 @@ awaitable<bool> read_body(Connection& connection, boost::beast::flat_buffer& buf
             co_return false;
         }
         std::tie(error, std::ignore) = co_await http::async_read_some(connection.socket, buffer, parser, as_result);
+        connection.idle_since = Clock::now() + connection.network.patience;
     }
     if (!error) {
         request.body = std::move(parser.get().body());
@@ -151,13 +152,15 @@ awaitable<bool> send(Connection& connection, const Request& request, Response& r
     co_return is_whole;
 }
 
-/// Reads on until the client has seen the answer and closes, or the time is over.
+/// Reads on until the client has seen the answer and closes, or the time is over. Whoever still sends a body that was
+/// refused has more of it.
 awaitable<void> see_off(Connection& connection) {
-    connection.finish();
     error_code error;
-    while (!error)
+    for (const auto limit = Clock::now() + connection.network.patience; !error;) {
+        if (Clock::now() < limit) connection.finish();
         std::tie(error, std::ignore) =
             co_await connection.socket.async_read_some(asio::buffer(connection.network.scratch), as_result);
+    }
     connection.deadline.cancel();
 }
 

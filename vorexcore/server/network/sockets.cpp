@@ -31,6 +31,12 @@ bool has_left(tcp::socket& socket) {
     return ::poll(&state, 1, 0) > 0;
 }
 
+bool awaits_us(tcp::socket& socket) {
+    constexpr short both = POLLIN | POLLOUT;
+    pollfd state{.fd = socket.native_handle(), .events = both, .revents = 0};
+    return ::poll(&state, 1, 0) > 0 && state.revents == both;
+}
+
 std::uint64_t unsent(tcp::socket& socket) {
     int size = 0;
     return ::ioctl(socket.native_handle(), SIOCOUTQNSD, &size) ? 0 : std::uint64_t(size);

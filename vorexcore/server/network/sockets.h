@@ -21,6 +21,8 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address);
 
 /// Whether the client has already closed its side.
 bool has_left(tcp::socket& socket);
+/// Whether the client has sent something that is still to be read, and would take an answer.
+bool awaits_us(tcp::socket& socket);
 /// What was written, but hasn't gone to the client yet.
 std::uint64_t unsent(tcp::socket& socket);
 

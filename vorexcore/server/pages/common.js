@@ -33,8 +33,9 @@ class Refusal extends Error {
 /** Calls the server and gives its JSON answer, or throws a Refusal. */
 async function call(method, path, body) {
     const unreachable = new Refusal(0, "The server can't be reached.");
-    const request = {method, cache: "no-store", signal: AbortSignal.timeout(15000)};
-    if (body) Object.assign(request, {headers: {"content-type": "application/json"}, body: JSON.stringify(body)});
+    const headers = {"x-vorexnet-page": "1"};  // other pages can't send that with the session's cookie
+    const request = {method, headers, cache: "no-store", signal: AbortSignal.timeout(15000)};
+    if (body) Object.assign(headers, {"content-type": "application/json"}), request.body = JSON.stringify(body);
     let response, text;
     try {
         response = await fetch(base + path, request);
