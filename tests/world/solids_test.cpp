@@ -197,21 +197,25 @@ TEST_F(Solids, ASlopeEndsWhereItLeavesNoRoom) {
             }
 }
 
-TEST_F(Solids, WalksUpATunnelOfRamps) {
+TEST_F(Solids, WalksUpAndDownATunnelOfRamps) {
     boundary(wall("ground", -500, 32, 500, 48));
     for (int i = 0; i < 4; ++i) {
-        const double x = 60 + 32 * i, y = 16 - 16 * i;
-        Boundary ramp = wall("ramp", x, y, x + 32, y + 16);
+        const double x = 64 + 16 * i, y = 16 - 16 * i;
+        Boundary ramp = wall("ramp", x, y, x + 16, y + 16);
         ramp.slope = SlopeCorner::SE;
         boundary(ramp);
-        boundary(wall("rock", x, y + 16, x + 32, 32)), boundary(wall("ceiling", x, -300, x + 32, y - 40));
+        boundary(wall("rock", x, y + 16, x + 16, 32)), boundary(wall("ceiling", x, -300, x + 16, y - 32));
     }
-    boundary(wall("top", 188, -32, 500, 32));
-    sprite(1);
+    boundary(wall("top", 128, -32, 500, 32));
+    sprite(1, 20, 8);
     solid(1);
-    behave(1, {acceleration(0, 0.5), velocity(2, 0)});
-    steps(100);
-    EXPECT_EQ(place(1).second, -64);
+    set(1, [](SpriteState& state) { state.scale = {0.5, 0.75}; });
+    for (const auto& [speed, y] : {std::pair(2., -56.), {-2., 8.}, {4., -56.}, {-4., 8.}}) {
+        behave(1, {acceleration(0, 0.5), velocity(speed, 0)});
+        double before = place(1).first;
+        for (const double x : xs(1, int(140 / std::abs(speed)))) EXPECT_EQ(x - std::exchange(before, x), speed);
+        EXPECT_EQ(place(1).second, y);
+    }
 }
 
 TEST_F(Solids, NobodyCreepsUpAGentleSlopeIntoTheCeiling) {
@@ -704,6 +708,52 @@ TEST_F(Solids, AHeroClimbsASlopeWithAnotherOnItsHead) {
     steps(50);
     EXPECT_EQ(place(1), std::pair(100., -68.));
     EXPECT_NEAR(place(2).second, -100, 0.01);
+}
+
+TEST_F(Solids, WithAnotherOnItsHeadAHeroNeedsRoomForBoth) {
+    boundary(wall("floor", -500, 32, 500, 50)), boundary(wall("ceiling", -500, -100, 500, -50));
+    Boundary ramp = wall("ramp", 64, -168, 264, 32);
+    ramp.slope = SlopeCorner::SE;
+    boundary(ramp);
+    for (const SpriteId id : {1, 2}) {
+        sprite(id, 0, id == 1 ? 0 : -32, "hero");
+        solid(id, {"hero"});
+        behave(id, {acceleration(0, 0.4)}, "fall");
+    }
+    steps(2);
+    behave(1, {velocity(2, 0)}, "walk");
+    steps(50);
+    EXPECT_NEAR(place(1).second, -18, 0.01);
+    EXPECT_NEAR(place(2).second, -50, 0.01);
+}
+
+TEST_F(Solids, HeroesWhoMeetOnRampsStayOutOfEachOther) {
+    std::mt19937 random(1);
+    const auto below = [&](int end) { return int(random() % unsigned(end)); };
+    for (int scene = 0; scene < 100; ++scene) {
+        boundary(wall("floor", -1000, 32, 1000, 60));
+        double x = 64, y = 32;
+        for (int i = below(4); i >= 0; --i) {
+            const double width = 32 + 16 * below(4), height = 16 + 16 * below(3);
+            Boundary ramp = wall("ramp", x, y - height, x + width, y);
+            ramp.slope = SlopeCorner::SE;
+            boundary(ramp), boundary(wall("rock", x, y, x + width, 33));
+            x += width, y -= height;
+        }
+        boundary(wall("top", x, y, x + 64, 32));
+        for (SpriteId id = 1; id <= 5; ++id) {
+            sprite(id, 40 * ((id * 2 + scene) % 5) - 60, -200 - below(100), "hero");
+            solid(id, {"hero"});
+            behave(id, {acceleration(0, 0.4), velocity(below(9) - 4, 0)}, "walk");
+        }
+        for (int step = 0; step < 150; ++step) {
+            steps(1);
+            for (SpriteId a = 1; a <= 5; ++a)
+                for (SpriteId b = 1; b < a; ++b)
+                    ASSERT_FALSE(world.sprites_collide(a, b)) << scene << ": " << a << " and " << b << " at " << step;
+        }
+        world.remove_program(0);
+    }
 }
 
 TEST_F(Solids, SettingTheVelocityThatWasReadLeavesGravityOn) {

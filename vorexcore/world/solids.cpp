@@ -9,7 +9,8 @@ namespace vorex {
 namespace {
 
 constexpr double endless = std::numeric_limits<double>::infinity();
-constexpr int most_waiting_to_hold = 50;  // each one takes some of the thread's stack
+constexpr int most_waiting_to_hold = 50;   // each one takes some of the thread's stack
+constexpr std::size_t patience = 1 << 20;  // for questions about one sprite
 
 /// Something near that may hold the sprite.
 struct Obstacle {
@@ -56,6 +57,21 @@ struct Stop {
     }
 };
 
+/// Holds one sprite in one step. Each phase relies on those before it:
+///
+///   phase                   settles                                          since
+///   find_boundaries         which `obstacles` there are, and where slopes    `from` and `to` are as the step wants
+///   them
+///                           may lead
+///   find_sprites            the others, and who passes through it            whoever may hold it and isn't held by it
+///                                                                            stands already
+///   stop_sideways           x, and which low faces it climbs                 it is still at the height of `from`
+///   stop_where_it_narrows   x on slopes                                      no wall is left on its way
+///   stop_upright            y                                                there is room for it at that x
+///   push_out                both, out of what it lay in from the start       the way itself has led into nothing
+///   keep_enclosed           both                                             nothing else moves it after that
+///   let_boundaries_win      the same anew, from where sprites have left it   only they may have pressed it into one
+///   note_squeezers          who passes through it from now on                it stands
 struct Holding {
     SpriteWorld::World& world;
     Sprite& sprite;
@@ -66,9 +82,10 @@ struct Holding {
     Point ride;             // how far what it stands on has carried it
     double lift = endless;  // the top of a low face that it climbs, coming from a slope
     double led = 0;         // how far slopes may lead it up or down
+    double slant = 0;       // of the steepest ramp near it
     bool follows_ground = sprite.support.top || sprite.support.slope;
     std::vector<SpriteId> squeezers;  // that it lies inside because something leaves it no way out
-    std::size_t tried = 0;            // how often something was asked whether it lies in the way out
+    std::size_t tried = 0;            // how often something was asked whether it lies in the way
     // By edge, the last thing that did: it often lies in the next way, too.
     std::array<std::size_t, 4> last_covers{};
 
@@ -89,21 +106,48 @@ struct Holding {
     }
 
     CollisionBox area_passed() const {
-        const double below = std::max(std::abs(to.x1 - from.x1), led) + 2;
+        const double below = std::max({std::abs(to.x1 - from.x1), led, slant * (from.x2 - from.x1)}) + 2;
         return {std::min(from.x1, to.x1) - 1, std::min(from.y1, to.y1) - 1 - led, std::max(from.x2, to.x2) + 1,
                 std::max(from.y2, to.y2) + below};
     }
     void find_boundaries() {
-        const double known = led;
+        const double known = led + slant;
         world.boundary_grid.near(area_passed(), [&](WorldBoundary& one) {
             ++world.glances;
             if (!one.boundary.solid || !world.holds_for(one, sprite)) return;
             obstacles.push_back({one.box, {}, &one, nullptr, one.boundary.one_way.value_or(OneWayFace::NONE)});
-            if (one.boundary.slope) led = std::max(led, rise_over(one.box, std::abs(to.x1 - from.x1)));
+            if (!one.boundary.slope) return;
+            led = std::max(led, rise_over(one.box, std::abs(to.x1 - from.x1)));
+            if (is_floor(*one.boundary.slope)) slant = std::max(slant, std::min(rise_over(one.box, 1), 2.));
         });
-        if (led == known) return;
+        if (led + slant == known) return lean();
         obstacles.clear();  // there may be more where they lead
         find_boundaries();
+    }
+    /// Who walks on a ramp stands on one corner, and leans as the ramp does: a ceiling counts by the ground below it.
+    /// So there is a way through a tunnel whose ceiling rises in steps with its floor.
+    void lean() {
+        if (slant == 0 || !(sprite.support.top || sprite.support.slope) || to.y2 < from.y2 - equal_within) return;
+        std::vector<Obstacle> met;
+        for (const Obstacle& one : obstacles)
+            if (tried > patience || !hangs_clear(one)) met.push_back(one);
+        obstacles = std::move(met);
+    }
+    bool hangs_clear(const Obstacle& ceiling) {
+        const CollisionBox& box = ceiling.box;
+        const double x1 = std::max(box.x1, std::min(from.x1, to.x1)), x2 = std::min(box.x2, std::max(from.x2, to.x2));
+        if (ceiling.slope() || ceiling.encloses() || box.y2 > from.y2 || !overlap(x1, x2, box.x1, box.x2)) return false;
+        double ground = endless;
+        for (const Obstacle& one : obstacles)
+            if (!one.encloses() && one.box.y2 > box.y2 + equal_within && overlap(x1, x2, one.box.x1, one.box.x2))
+                ground = std::min(ground, one.slope() ? line_at(one.box, *one.slope(), {x1, 0, x2, 0}) : one.box.y1);
+        tried += obstacles.size();
+        return ground < endless && ground - box.y2 >= from.y2 - from.y1 - equal_within;
+    }
+
+    static bool can_hold(const Sprite& sprite, const Sprite& other) {
+        return &other != &sprite && lists(sprite, other) && other.state.solidity != Solidity::GHOST &&
+               other.collides() && rooms_fit(sprite.state.room, other.state.room);
     }
     void find_sprites() {
         if (state.solid_tags.empty()) return;
@@ -112,9 +156,7 @@ struct Holding {
         searched = area_passed();
         world.grid.near(searched, [&](Sprite& one) {
             ++world.glances;
-            if (&one == &sprite || !lists(sprite, one) || one.state.solidity == Solidity::GHOST || !one.collides() ||
-                !rooms_fit(state.room, one.state.room))
-                return;
+            if (!can_hold(sprite, one)) return;
             const bool is_due = one.awake && one.held_in != world.tick && can_be_held(one),
                        is_mutual = can_be_held(one) && lists(one, sprite);
             if (is_due && !is_mutual && world.waiting_to_hold < most_waiting_to_hold) return first.push_back(&one);
@@ -127,8 +169,12 @@ struct Holding {
             if (holds_it && is_due) {
                 found.box = shifted(found.box, {-found.moved.x, -found.moved.y});
                 found.moved = {};
-                // If it stands on this one, whatever carries this one carries it too.
-                if (one.support.sprite == sprite.id) found.box = shifted(found.box, found.moved = ride);
+                // Whatever carries this one carries it too if it stands on this one. Others may have lifted it already.
+                const Sprite* carrier = one.support.sprite ? world.find(*one.support.sprite) : nullptr;
+                if (carrier == &sprite)
+                    found.box = shifted(found.box, found.moved = ride);
+                else if (carrier && carrier->held_in == world.tick)
+                    found.box.y1 += std::min(movement(*carrier).y, 0.);
             } else if (holds_it && !overlap(from, one.box)) {
                 found.moved = {};
             }
@@ -271,44 +317,63 @@ struct Holding {
         }
     }
 
-    /// Whether it stands on this one alone, which is about to take it along.
-    bool goes_along(SpriteId id) const {
-        const Sprite* one = world.find(id);
-        return one && one->held_in != world.tick && one->support.sprite == sprite.id && !one->support.slope;
+    /// Where it really stands: it may never get to where it has only been moved.
+    CollisionBox known_place(const Sprite& one) const {
+        const Point by = can_be_held(one) && one.held_in != world.tick ? movement(one) : Point{};
+        return shifted(one.box, {-by.x, -by.y});
     }
-    /// A slope may lead to where there is no room: up to a ceiling or somebody's corner, or down to the floor. Ceilings
-    /// count where it comes to: in a tunnel of ramps, those that it leaves behind are lower, as their floor was.
+    /// How far somebody who stands on this one alone can be lifted, with all who stand on them.
+    double room_over(const Sprite& rider) const {
+        if (rider.held_in == world.tick || rider.support.sprite != sprite.id || rider.support.slope) return 0;
+        double room = endless;
+        std::vector<const Sprite*> pile{&rider};
+        for (std::size_t i = 0; i < pile.size(); ++i) {
+            const Sprite& one = *pile[i];
+            const CollisionBox box = known_place(one);
+            const double way = to.x1 - from.x1 + one.box.x1 - box.x1;
+            const CollisionBox above{box.x1 + std::min(way, 0.), box.y1 - led - 1, box.x2 + std::max(way, 0.), box.y1};
+            const auto ends_at = [&](double bottom, const CollisionBox& other) {
+                if (overlap(above, other) && bottom <= box.y1 + equal_within) room = std::min(room, box.y1 - bottom);
+            };
+            world.boundary_grid.near(above, [&](const WorldBoundary& other) {
+                ++world.glances;
+                const auto& slope = other.boundary.slope;
+                if (other.boundary.solid && !other.boundary.enclosure && !other.boundary.one_way &&
+                    world.holds_for(other, one))
+                    ends_at(slope && !is_floor(*slope) ? line_at(other.box, *slope, above) : other.box.y2, other.box);
+            });
+            world.grid.near(above, [&](const Sprite& other) {
+                ++world.glances;
+                if (other.support.sprite == one.id && other.held_in != world.tick)
+                    pile.push_back(&other);
+                else if (can_hold(one, other))
+                    ends_at(known_place(other).y2, known_place(other));
+            });
+        }
+        return room;
+    }
+    /// A slope may lead to where there is no room: up to a ceiling or somebody's corner, or down to the floor.
     void stop_where_it_narrows() {
         if (led == 0) return;
-        const int direction = to.x1 > from.x1 ? 1 : -1;
         std::optional<SpriteId> in_the_way;
         const auto has_room_at = [&](double x) {
             double floor = endless, ceiling = -endless;
             std::optional<SpriteId> below, above;
-            const CollisionBox place = shifted(from, {x - from.x1, 0});
-            const double front = direction > 0 ? place.x2 - 3 * equal_within : place.x1;
             each_surface(
-                place,
+                shifted(from, {x - from.x1, 0}),
                 [&](const Hold& hold, double at) {
                     if (at < floor) floor = at, below = hold.sprite;
                 },
                 [&](const Hold& hold, double at) {
-                    const WorldBoundary* one = hold.boundary;
-                    if (one && !overlap(front, front + 3 * equal_within, one->box.x1, one->box.x2)) return;
-                    if (at > ceiling && !(hold.sprite && goes_along(*hold.sprite))) ceiling = at, above = hold.sprite;
+                    if (hold.sprite) at -= room_over(*world.find(*hold.sprite));
+                    if (at > ceiling) ceiling = at, above = hold.sprite;
                 });
             if (floor - ceiling >= from.y2 - from.y1 - equal_within) return true;
             in_the_way = above ? above : below;
             return false;
         };
+        if (has_room_at(to.x1)) return;
         double free = from.x1, tight = to.x1;
-        bool has_room = has_room_at(tight);
-        for (const Obstacle& one : obstacles) {  // it may pass the narrowest place
-            const double end = direction > 0 ? one.box.x2 - (from.x2 - from.x1) : one.box.x1;
-            if (!one.boundary || (end - free) * direction <= 0 || (tight - end) * direction <= 0) continue;
-            if (!has_room_at(end)) has_room = false, tight = end;
-        }
-        if (has_room) return;
         for (int halves = 0; halves < 30; ++halves) {
             const double middle = (free + tight) / 2;
             (has_room_at(middle) ? free : tight) = middle;
@@ -316,6 +381,7 @@ struct Holding {
         tried += 32 * obstacles.size();
         // It stays clear of what begins there, or the next step would find it beyond.
         const double way = free - from.x1, clear = std::abs(way) - equal_within;
+        const int direction = to.x1 > from.x1 ? 1 : -1;
         to = shifted(to, {from.x1 - to.x1 + (clear > equal_within ? direction * clear : 0), 0});
         if (in_the_way) sprite.holds.push_back({direction > 0 ? Edge::LEFT : Edge::RIGHT, nullptr, in_the_way});
         bounce(&Vector::x, &SpriteState::vx, direction);
@@ -407,7 +473,6 @@ struct Holding {
     }
     /// The shortest way out of something that leads into nothing else. Where there is none, the shortest.
     std::optional<Way> way_out() {
-        constexpr std::size_t patience = 1 << 20;
         std::optional<Way> clear, shortest;
         for (const Obstacle& one : obstacles) {
             if (!is_inside(one)) continue;
