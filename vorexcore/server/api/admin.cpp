@@ -44,7 +44,7 @@ Response admin_login(ServerState& state, const Request& request) {
     std::unique_lock lock(state.settings_lock);
     if (!is_open_access(state, request)) {
         lock.unlock();
-        lock = lock_with_password(state, body_credential(request, "password"));
+        lock = lock_with_password(state, body_text(request, "password"));
         if (!lock) throw HttpError(401);
     }
     Response response = ok_response();
@@ -67,8 +67,8 @@ void check_setup_is_due(const ServerState& state) {
 Response first_run_setup(ServerState& state, const Request& request) {
     check_setup_is_due(state);
     if (!check_admin_auth(state, request)) throw HttpError(401, std::string(not_authenticated));
-    const auto password = body_credential(request, "password");
-    if (password != body_credential(request, "password_confirm")) throw HttpError(400, "Passwords do not match");
+    const auto password = body_text(request, "password");
+    if (password != body_text(request, "password_confirm")) throw HttpError(400, "Passwords do not match");
 
     std::string address(trim(body_text(request, "bind_addr")));
     if (address.empty()) address = default_address;
@@ -103,11 +103,10 @@ Response first_run_setup(ServerState& state, const Request& request) {
 }
 
 Response change_admin_password(ServerState& state, const Request& request) {
-    const auto password = body_credential(request, "new_password");
-    if (password != body_credential(request, "new_password_confirm"))
-        throw HttpError(400, "New passwords do not match");
+    const auto password = body_text(request, "new_password");
+    if (password != body_text(request, "new_password_confirm")) throw HttpError(400, "New passwords do not match");
     auto hash = hash_admin_password(password);
-    const auto lock = lock_with_password(state, body_credential(request, "current_password"));
+    const auto lock = lock_with_password(state, body_text(request, "current_password"));
     if (!lock || !state.setup_completed)  // before the setup there is none to be changed
         throw HttpError(401, "Current password is incorrect");
     or_refuse(400, Settings(*state.store).set("admin.password_hash", or_refuse(400, std::move(hash))));

@@ -14,14 +14,8 @@ const record::Json* body_member(const Request& request, std::string_view name) {
 
 std::string body_text(const Request& request, std::string_view name) {
     const auto* text = body_member_as<std::string>(request, name);
+    if (text && text->size() > 1024) throw HttpError(400, fmt::format("{} is too long", name));
     return text ? *text : "";
-}
-
-std::string body_credential(const Request& request, std::string_view name) {
-    constexpr std::size_t most = 1024;
-    auto text = body_text(request, name);
-    if (text.size() > most) throw HttpError(400, fmt::format("{} is too long", name));
-    return text;
 }
 
 std::optional<std::uint64_t> body_whole_number(const Request& request, std::string_view name) {

@@ -23,10 +23,9 @@ const T* body_member_as(const Request& request, std::string_view name) {
     const record::Json* member = body_member(request, name);
     return member ? member->value.get_if<T>() : nullptr;
 }
-/// Empty when it is missing or no text.
+/// A name, password or secret. Empty when it is missing or no text. Throws beyond 1 KB: comparing letters and their
+/// accents can take minutes.
 std::string body_text(const Request& request, std::string_view name);
-/// The same for names and passwords. Throws when it is so long that comparing its letters would take minutes.
-std::string body_credential(const Request& request, std::string_view name);
 /// Nothing unless it is written in digits alone.
 std::optional<std::uint64_t> body_whole_number(const Request& request, std::string_view name);
 

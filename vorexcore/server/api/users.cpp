@@ -45,9 +45,8 @@ Response list_users(ServerState& state, const Request&) {
 }
 
 Response create_user_handler(ServerState& state, const Request& request) {
-    const auto id =
-        or_refuse(400, create_user(roster(state), body_credential(request, "username"),
-                                   body_credential(request, "display_name"), body_credential(request, "password")));
+    const auto id = or_refuse(400, create_user(roster(state), body_text(request, "username"),
+                                               body_text(request, "display_name"), body_text(request, "password")));
     return ok_response({{"id", id}});
 }
 
@@ -57,7 +56,7 @@ Response delete_user(ServerState& state, const Request& request) {
 }
 
 Response set_user_password_handler(ServerState& state, const Request& request) {
-    or_refuse(400, set_user_password(roster(state), id_of(request), body_credential(request, "password")));
+    or_refuse(400, set_user_password(roster(state), id_of(request), body_text(request, "password")));
     return ok_response();
 }
 
@@ -100,8 +99,7 @@ Response issue_user_token(ServerState& state, const Request& request) {
 Response user_login(ServerState& state, const Request& request) {
     check_local_authority(state,
                           "Ask the server admin to enable it, or contact the operator for an externally-issued token.");
-    const auto user =
-        verify_user_login(*state.store, body_credential(request, "username"), body_credential(request, "password"));
+    const auto user = verify_user_login(*state.store, body_text(request, "username"), body_text(request, "password"));
     if (!user) throw HttpError(401, "Invalid username or password.");
     const auto secret = secret_in_force(state, "Server has no JWT secret configured — contact the operator.");
     return token_response(*state.store, secret, *user);

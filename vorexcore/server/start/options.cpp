@@ -157,15 +157,12 @@ Result<ServerConfig> parse_args(std::span<const char* const> arguments, const En
                        &config.stripe_webhook_secret, &config.public_http_url})
         if (*text && (*text)->empty()) text->reset();
     if (auto& url = config.public_http_url) {
-        const auto scheme = url->find("://");
-        if (scheme == url->npos) {
-            url->insert(0, "http://");
-            warn("Warning: --public-http-url has no https://, so players are sent to {}", *url);
-        } else {
-            url->replace(0, scheme, small_letters(url->substr(0, scheme)));
-        }
-        if (!url->starts_with("https://") && !url->starts_with("http://"))
+        if (url->find("://") == url->npos)
+            warn("Warning: --public-http-url has no https://, so players are sent to {}", url->insert(0, "http://"));
+        const auto scheme = small_letters(url->substr(0, url->find("://")));
+        if (scheme != "https" && scheme != "http")
             return Failure{"Error: --public-http-url requires an address that begins with https:// (or http://)"};
+        url->replace(0, scheme.size(), scheme);
     }
     return config;
 }
