@@ -99,9 +99,13 @@ TEST_F(DatabasesTest, ProgramsOfOnePlayerUndoNothingOfEachOthers) {
     EXPECT_THAT(saved(), HasSubstr("1,2,3,4"));
 
     EXPECT_TRUE(other.open(1, "g.db", true, *program.loader));
-    save("g.db", "");  // a new game, while another program has the old one open
+    EXPECT_TRUE(write_file(program, "g.db", ""));  // a new game, while another program has the old one open
     open();
     EXPECT_THAT(sql("SELECT x FROM t"), HasSubstr("no such table"));
+    sql("CREATE TABLE t(x)"), add(*program.databases, 7), add(other, 5);
+    EXPECT_TRUE(*program.databases->close(1, *program.loader));
+    EXPECT_TRUE(*other.close(1, *program.loader));
+    EXPECT_THAT(saved(), testing::AllOf(HasSubstr("7"), testing::Not(HasSubstr("5"))));
 }
 
 TEST_F(DatabasesTest, AStopWaitsForNoOtherProgram) {

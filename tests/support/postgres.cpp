@@ -44,8 +44,11 @@ void TestPostgres::start() {
     is_running = true;
 }
 
-void TestPostgres::stop() {
-    command("pg_ctl -D data -m fast stop");
+void TestPostgres::stop() { stop("fast"); }
+void TestPostgres::crash() { stop("immediate"); }
+
+void TestPostgres::stop(const std::string& mode) {
+    command("pg_ctl -D data stop -m " + mode);
     is_running = false;
 }
 

@@ -19,10 +19,12 @@ public:
     void clear() const { run("DROP SCHEMA public CASCADE; CREATE SCHEMA public"); }
 
     void stop();
+    void crash();
     void start();
 
 private:
     void command(const std::string& line) const;
+    void stop(const std::string& mode);
 
     const ScratchFolder folder;
     bool is_running = false;

@@ -91,6 +91,37 @@ TEST_F(Postgres, ConnectsAnewButNeverWithinATransaction) {
     EXPECT_TRUE(*store->setting_get("after a restart"));
 }
 
+TEST_F(Postgres, TellsAfterACrashWhetherATransactionWasKept) {
+    const auto store = open(fmt::format(" connect_timeout={}", patience.count()));
+    const auto other = *open_postgres(database.address(), "other_");
+    const auto finds = [&](const std::string& sql) {
+        const auto answer = other->query(sql, {});
+        EXPECT_TRUE(answer) << answer.error();
+        return answer && !answer->rows.empty();
+    };
+    database.run(
+        "CREATE FUNCTION hold() RETURNS trigger LANGUAGE plpgsql AS "
+        "$$ BEGIN PERFORM pg_advisory_xact_lock(1); RETURN NULL; END $$; "
+        "CREATE CONSTRAINT TRIGGER hold AFTER INSERT ON settings DEFERRABLE INITIALLY DEFERRED "
+        "FOR EACH ROW EXECUTE FUNCTION hold()");
+    EXPECT_TRUE(finds("SELECT 1 FROM pg_advisory_lock(1)"));
+    const auto crash_while_it_commits = [&](const auto& test_ends, const std::string& waits_for,
+                                            const std::string& settings) {
+        const auto found = "SELECT 1 FROM pg_stat_activity WHERE query = 'COMMIT' AND wait_event = '" + waits_for + "'";
+        while (!finds(found) && !test_ends.stop_requested()) std::this_thread::sleep_for(10ms);
+        finds("ALTER SYSTEM " + settings);  // from the next start
+        database.crash(), database.start();
+    };
+    const std::jthread crashes([&](const std::stop_token& end) {
+        crash_while_it_commits(end, "advisory", "SET synchronous_standby_names = 'none'");  // nothing is written yet
+        crash_while_it_commits(end, "SyncRep", "RESET synchronous_standby_names");  // all is, but nobody has heard
+    });
+    int runs = 0;
+    EXPECT_TRUE(store->together([&] { return ++runs, store->setting_set("key", "kept"); }));
+    EXPECT_EQ(runs, 2);
+    EXPECT_EQ(*store->setting_get("key"), "kept");
+}
+
 TEST_F(Postgres, IsWaitedForWhileItRestarts) {
     const auto store = open(fmt::format(" connect_timeout={}", patience.count()));  // a busy machine takes its time
     ASSERT_TRUE(store->setting_set("key", "old"));

@@ -16,6 +16,7 @@
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -126,7 +127,9 @@ public:
     const std::string path;
     const bool writable;
     std::atomic<std::size_t> handles = 0;  // of all programs that share it
-    std::size_t file = 0;                  // another number once the file holds something else
+    // What programs make in place of a file that isn't there yet is no new game: then they go on to share this one.
+    bool has_file = false;
+    bool is_replaced = false;  // by a file that it must not overwrite
 
     Database(std::string path, bool writable) : path(std::move(path)), writable(writable) {}
 
@@ -186,15 +189,15 @@ public:
 
     /// For whose turn it is.
     Result<> save(FileLoader& loader, bool and_end) {
-        if (writable && modified) {
+        if (is_replaced && modified) {
+            warn("[VorexCore] Warning: '{}' stays as another program has saved it since it was opened", path);
+        } else if (writable && modified) {
             const auto saved = within_memory([&]() -> Result<> {
-                const std::string image = TRY(image_of(connection.get()));
-                TRY(loader.write(path, image, FileLoader::Content::bytes));
-                file = std::hash<std::string>()(image);
-                return {};
+                return loader.write(path, TRY(image_of(connection.get())), FileLoader::Content::bytes);
             });
             if (!saved) return Failure{fmt::format("Cannot save '{}': {}", path, saved.error())};
             modified = false;
+            has_file = true;
         }
         if (and_end) connection.reset();
         return {};
@@ -352,17 +355,12 @@ bool DatabaseHandles::is_open(HandleNumber number) const { return find(number) !
 Result<> DatabaseHandles::open(HandleNumber number, std::string path, bool writable, FileLoader& loader) {
     return channel_blocking([&]() -> Result<> {
         const std::lock_guard in_order(shared->opening);
-        std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
-        const std::size_t file = std::hash<std::string>()(image);
         auto database = writable ? find_writable(path) : nullptr;
-        if (database && database->file != file) {  // the game has begun a new one
-            std::erase(shared->databases, database);
-            database = nullptr;
-        }
         if (!database) {
             database = std::make_shared<Database>(path, writable);
-            database->file = file;
+            std::string image = TRY(loader.find(path, FileLoader::Content::bytes)).value_or("");
             if (image.empty() && !writable) return Failure{fmt::format("Cannot read database '{}'", path)};
+            database->has_file = !image.empty();
             auto connected = database->connect(std::move(image));
             if (connected) connected = database->check();
             if (!connected) return Failure{fmt::format("'{}' is not a readable database: {}", path, connected.error())};
@@ -382,8 +380,7 @@ Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader, con
         const auto turn = database->turn(stop);
         const std::lock_guard in_order(shared->opening);
         if (find(number) != database) return false;  // another thread was faster
-        const bool is_newest = std::ranges::find(shared->databases, database) != shared->databases.end();
-        if (turn && (is_newest || !stop.stop_requested())) TRY(database->save(loader, database->handles == 1));
+        if (turn) TRY(database->save(loader, database->handles == 1));
         let_go(database);
         std::unique_lock hold(lock);
         databases.erase(number);
@@ -401,6 +398,16 @@ std::vector<std::string> DatabaseHandles::close_all(FileLoader& loader, const st
     for (const auto& [number, database] : databases) let_go(database);  // what can't be saved
     databases.clear();
     return failures;
+}
+
+void DatabaseHandles::note_save(std::string_view path) {
+    const std::lock_guard in_order(shared->opening);
+    const auto database = find_writable(path);
+    const std::shared_lock hold(lock);
+    const bool is_own = std::ranges::any_of(databases, [&](const auto& one) { return one.second == database; });
+    if (!database || !database->has_file || is_own) return;
+    database->is_replaced = true;
+    std::erase(shared->databases, database);
 }
 
 Result<SqlResult> DatabaseHandles::run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,

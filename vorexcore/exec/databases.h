@@ -84,6 +84,9 @@ public:
     Result<SqlResult> run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,
                           const std::stop_token& stop);
 
+    /// Something else is in the file now, such as a new game. What other programs have open replaces it no more.
+    void note_save(std::string_view path);
+
 private:
     std::shared_ptr<Database> find(HandleNumber number) const;
     // With `opening` held:

@@ -241,6 +241,11 @@ std::vector<HandleNumber> FileHandles::taken_by(const ExecContext& thread) const
 
 // ---- a script's own file objects ----
 
+FileHandles::~FileHandles() {
+    const std::lock_guard hold(writers->lock);
+    std::erase_if(writers->open, [&](const auto& one) { return one.second.program == this; });
+}
+
 void FileHandles::note_writer(const void* writer, std::string path) {
     const std::lock_guard hold(writers->lock);
     writers->open[writer] = {this, std::move(path)};
@@ -270,6 +275,20 @@ std::vector<std::string> FileHandles::noted_files() const {
     for (const auto& [writer, noted] : writers->open)
         if (noted.program == this) files.push_back(noted.path);
     return files;
+}
+
+Result<> write_file(const Program& program, std::string_view path, std::string_view content, FileLoader::Content kind,
+                    bool at_end) {
+    const auto append = [&](std::optional<std::string> whole) -> Result<std::string> {
+        return std::move(whole).value_or("").append(content);
+    };
+    return channel_blocking([&]() -> Result<> {
+        TRY(at_end ? program.loader->change(path, kind, append) : program.loader->write(path, content, kind));
+        if (program.killed()) return {};  // what a stop has left open is nobody's newer save
+        program.files->note_save(path);
+        program.databases->note_save(path);
+        return {};
+    });
 }
 
 // ---- the shared numbers ----

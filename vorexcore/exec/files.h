@@ -26,6 +26,9 @@ enum class FileMode : std::uint8_t { Input, Output, Append };
 /// Any thread may use any handle.
 class FileHandles {
 public:
+    FileHandles() = default;
+    ~FileHandles();
+
     void define_data(std::string_view name, std::vector<GameValue> values);
     std::optional<std::vector<GameValue>> data(std::string_view name) const;
 
@@ -115,6 +118,10 @@ private:
 
     std::shared_ptr<Writers> writers = std::make_shared<Writers>();
 };
+
+/// Replaces a whole file, or adds to its end. What other programs have open there, not yet saved, is outdated then.
+Result<> write_file(const Program& program, std::string_view path, std::string_view content,
+                    FileLoader::Content kind = FileLoader::Content::text, bool at_end = false);
 
 // Files, DATA blocks and databases share the numbers from 1 to 255.
 

@@ -1,5 +1,5 @@
 // SAVETEXT and SAVEJSON: a whole file at once.
-#include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/value/convert.h"
@@ -15,9 +15,7 @@ void save(Call& call) {
     if (call.context.stopped()) return;  // a value that has failed must not replace a good file
     const Result<std::string> content = as_json ? serialize(value) : display(value);
     if (!content) return void(call.refuse(content.error(), JSON_HINT));
-    const auto written =
-        channel_blocking([&] { return call.program.loader->write(path, *content, FileLoader::Content::text); });
-    if (!written) call.refuse(written.error());
+    if (const auto saved = write_file(call.program, path, *content); !saved) call.refuse(saved.error());
 }
 
 constexpr Statement rows[] = {

@@ -28,10 +28,8 @@ Expected Invocation::expected_at(std::size_t index) const {
     const ops::OpParam& parameter = entry.signature->parameters[index];
     Expected expected{parameter.kind, Expected::plain, &parameter};
     if (parameter.slot == Name::args) expected.form = Expected::separate;
-    // A helper's `reads` is about its values of any kind, and about its text where that may be any bytes.
-    const bool is_any =
-        parameter.kind == ops::ParamKind::Value || (parameter.name == "text" && caller.session.dialect.texts_are_bytes);
-    if (entry.helper && is_any) expected.form = entry.helper->reads;
+    // A helper's `reads` is about its values of any kind.
+    if (entry.helper && parameter.kind == ops::ParamKind::Value) expected.form = entry.helper->reads;
     return expected;
 }
 

@@ -47,7 +47,7 @@ Result<Connection> connect(const std::string& path) {
     const int state = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
     Connection connection(opened, sqlite3_close);
     if (state != SQLITE_OK) return Failure{sqlite3_errmsg(opened)};
-    if (sqlite3_db_readonly(opened, "main")) return Failure{"attempt to write a readonly database"};
+    if (sqlite3_db_readonly(opened, "main")) return Failure{sqlite3_errstr(SQLITE_READONLY)};
     sqlite3_busy_timeout(opened, patience);
     return connection;
 }

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/sound/handlers.h"
 #include "vorexcore/host/sound/instrument_settings.h"
@@ -184,7 +184,7 @@ Result<> save_instruments(Call& call) {
 
     std::string text;
     if (const auto refused = record::save_json(text, file)) return failure(Report::bank_not_written, {*refused});
-    return channel_blocking([&] { return call.program.loader->write(path, text, FileLoader::Content::text); });
+    return write_file(call.program, path, text);
 }
 
 // ---- how the engine plays them ----

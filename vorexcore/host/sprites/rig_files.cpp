@@ -1,7 +1,7 @@
 // SAVE and LOAD of behaviours, patterns and rigs. All three are files of one form.
 #include <utility>
 
-#include "vorexcore/exec/loader.h"
+#include "vorexcore/exec/files.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/pictures/graphics.h"
 #include "vorexcore/host/sprites/behaviors.h"
@@ -19,9 +19,8 @@ void write_rig_file(Call& call, const RigFile& file, std::string_view what) {
     std::string text;
     if (const auto why = record::save_json(text, file))
         return void(call.refuse(Report::rig_not_serialized, {what, *why}));
-    const auto written =
-        channel_blocking([&] { return call.program.loader->write(path, text, FileLoader::Content::text); });
-    if (!written) call.refuse(Report::rig_file_unwritable, {written.error()});
+    if (const auto saved = write_file(call.program, path, text); !saved)
+        call.refuse(Report::rig_file_unwritable, {saved.error()});
 }
 
 void save_behavior(Call& call) {

@@ -14,16 +14,9 @@ namespace vorex::script {
 
 Answer save_file(const Program& program, std::string_view path, std::string_view content, FileLoader::Content kind,
                  bool at_end) {
-    const auto append = [&](std::optional<std::string> whole) -> Result<std::string> {
-        return std::move(whole).value_or("").append(content);
-    };
-    const auto save = [&] {
-        return at_end ? program.loader->change(path, kind, append) : program.loader->write(path, content, kind);
-    };
-    const Result<> saved =
-        side_of(program) == Side::CLIENT ? failure(Report::file_io_on_client) : channel_blocking(save);
+    const Result<> saved = side_of(program) == Side::CLIENT ? failure(Report::file_io_on_client)
+                                                            : write_file(program, path, content, kind, at_end);
     if (!saved) return Refusal{Refusal::system, fmt::format("{}: {}", path, saved.error())};
-    if (!program.killed()) program.files->note_save(path);  // what a stop has left open is nobody's newer save
     return {};
 }
 
@@ -46,8 +39,11 @@ Answer load(HelperCall& call) {
 template <Content kind>
 Answer save(HelperCall& call) {
     if (refuse_file_writing(call.context, "SAVETEXT")) return {};
-    const GameValue content = call[kind == Content::text ? "text" : "data"];
-    if (!content.is_text()) return Failure{fmt::format("{}(): data must be bytes", call.name)};
+    constexpr std::string_view parameter = kind == Content::text ? "text" : "data";
+    const GameValue content = call[parameter];
+    if (!content.is_text())
+        return Failure{
+            fmt::format("{}(): {} must be {}", call.name, parameter, kind == Content::text ? "a text" : "bytes")};
     return save_file(call.program, call.text("path"), content.text(), kind);
 }
 
@@ -67,7 +63,7 @@ Answer fetch(HelperCall& call) {
 
 constexpr ops::OpParam path{"path", Text, "From the game's folder.", required};
 constexpr ops::OpParam load_takes[] = {path};
-constexpr ops::OpParam save_text_takes[] = {path, {"text", Text, "All that it is to hold.", required}};
+constexpr ops::OpParam save_text_takes[] = {path, {"text", Value, "All that it is to hold.", required}};
 constexpr ops::OpParam save_bytes_takes[] = {path, {"data", Value, "All that it is to hold.", required}};
 constexpr ops::OpParam may_open_takes[] = {{"writing", TrueFalse, "The file is to be written."}};
 constexpr ops::OpParam fetch_takes[] = {
