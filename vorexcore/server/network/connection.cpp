@@ -1,7 +1,8 @@
 #include "vorexcore/server/network/connection.h"
 
 #include <algorithm>
-#include <iterator>
+#include <span>
+#include <tuple>
 #include <vector>
 
 #include "vorexcore/server/network/sockets.h"
@@ -79,17 +80,18 @@ void Network::join(Clock::time_point limit) {
 }
 
 void Network::end_idle(bool in_need) {
-    const auto a_second_ago = Clock::now() - 1s;
-    std::vector<Connection*> idle;
-    std::ranges::copy_if(connections, std::back_inserter(idle), [&](const Connection* one) {
-        if (!one->idle_since) return false;
-        return *one->idle_since <= a_second_ago ||
-               (in_need && !one->is_idle() && *one->idle_since - patience <= a_second_ago);
-    });
-    const auto some = idle.begin() + std::ptrdiff_t(idle.size() + 7) / 8;
-    std::ranges::nth_element(idle, some, {}, &Connection::idle_since);
-    for (auto one = idle.begin(); one != some; ++one)
-        if (!awaits_us((*one)->socket)) (*one)->abort();
+    const auto now = Clock::now();
+    std::vector<std::tuple<bool, Clock::time_point, Connection*>> quiet;  // amid a request or not, and since when
+    for (Connection* one : connections) {
+        const bool is_idle = one->is_idle();
+        if (!one->idle_since || !(is_idle || in_need)) continue;
+        const auto since = is_idle ? *one->idle_since : now - quiet_for(one->socket);
+        if (since + 1s <= now) quiet.emplace_back(!is_idle, since, one);
+    }
+    const auto some = quiet.begin() + std::ptrdiff_t(quiet.size() + 7) / 8;
+    std::ranges::nth_element(quiet, some);
+    for (const auto& [is_amid, since, one] : std::span(quiet.begin(), some))
+        if (!awaits_us(one->socket)) one->abort();
 }
 
 Connection::Connection(tcp::socket given, Network& network)

@@ -37,6 +37,13 @@ bool awaits_us(tcp::socket& socket) {
     return ::poll(&state, 1, 0) > 0 && state.revents == both;
 }
 
+std::chrono::milliseconds quiet_for(tcp::socket& socket) {
+    tcp_info about{};
+    socklen_t size = sizeof about;
+    ::getsockopt(socket.native_handle(), IPPROTO_TCP, TCP_INFO, &about, &size);
+    return std::chrono::milliseconds(std::min(about.tcpi_last_data_sent, about.tcpi_last_data_recv));
+}
+
 std::uint64_t unsent(tcp::socket& socket) {
     int size = 0;
     return ::ioctl(socket.native_handle(), SIOCOUTQNSD, &size) ? 0 : std::uint64_t(size);

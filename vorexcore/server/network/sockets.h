@@ -1,6 +1,7 @@
 // What the system is asked for: an address to listen at, descriptors, and how sockets behave.
 #pragma once
 #include <boost/asio/ip/tcp.hpp>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
@@ -23,6 +24,8 @@ Result<> listen_at(tcp::acceptor& acceptor, std::string_view address);
 bool has_left(tcp::socket& socket);
 /// Whether the client has sent something that is still to be read, and would take an answer.
 bool awaits_us(tcp::socket& socket);
+/// For how long it has neither sent nor taken anything: what it takes of a large piece, only the system sees.
+std::chrono::milliseconds quiet_for(tcp::socket& socket);
 /// What was written, but hasn't gone to the client yet.
 std::uint64_t unsent(tcp::socket& socket);
 
