@@ -36,6 +36,7 @@ TEST(Host, PrintLenAndFor) {
         {"s = {}\nFOR i = 1 TO 2 !! step(s.step)\n PRINT i\nNEXT", "1\n2\n"},
         {"FOR i = [1, 2] !! step(0.5)\n PRINT i\nNEXT", "1\n2\n"},
         {"FOR i = 1 TO 2 !! step(0)\nNEXT", "1 VOREX BASIC: A step of 0 would never get anywhere!"},
+        {"FOR i = [1, 2] !! step(0)\nNEXT", "1 VOREX BASIC: A step of 0 would never get anywhere!"},
     });
 }
 

@@ -59,7 +59,8 @@ TEST(PythonCalls, areBoundByPositionAndByName) {
         {"vorex.cooldown(1, 2, 3)",
          "TypeError: cooldown() takes ticks and an optional resolution; name the key with key="},
         {"vorex.cooldown(30, ticks=30)", "TypeError: cooldown() has no parameter called ticks"},
-        {"[vorex.cooldown(ticks, None, key='a') for ticks in (1e300, 1e300, 0)]", "[True, False, True]"},
+        {"[vorex.cooldown(ticks, None, key='a') for ticks in ('1e300', 1e300, '1e300', 0)]",
+         "[True, False, False, True]"},
         {"vorex.cooldown('a', 60)",
          "TypeError: cooldown() begins with its ticks, and \"a\" is no number: that may be its `key`"},
     };

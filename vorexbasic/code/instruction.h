@@ -43,7 +43,7 @@ enum class Op : std::uint8_t {
     SkipIfAbsent,    // target             follows each With...: takes an absent and jumps, or leaves the copy
     NoPlace,         //                    the changed copy ->; fails
     GetMember,       // name               value -> member
-    HasMember,       // name               value -> 1 or 0
+    HasMember,       // name, any map      value -> 1 or 0; a map that lacks it counts, or doesn't
     GetField,        // field              object -> value
     SetField,        // field              value object ->
     CallMember,      // name, count        receiver arguments -> result

@@ -44,6 +44,7 @@ public:
 private:
     using Jumps = std::vector<std::uint32_t>;
     using ArgumentList = std::span<const Basic2Expr>;
+    using Words = std::vector<std::string>;
 
     struct Loop {
         Jumps breaks, continues;
@@ -126,8 +127,9 @@ private:
     void compile_chain(const Chain& chain);
     void compile_stage(const Basic2Stage& stage);
     void compile_modified_call(const Basic2Expr& call, std::span<const Modifier> modifiers);
-    void compile_line_call(const Basic2Expr& call, const std::string& function);
-    std::uint32_t emit_jump_if_type(const Basic2Expr& variable, const std::string& type);
+    void compile_line(const Basic2Stage& stage);
+    void compile_by_type(const Basic2Expr& variable, const Words& types, const std::function<void()>& compile_if_so,
+                         const std::function<void()>& compile_if_not);
     void compile_by_variable(const Basic2Stage& stage);
     static std::optional<Constant> literal_constant(const Basic2Expr& expression);
     /// What a field or an item of a built-in type starts as.

@@ -124,7 +124,8 @@ void Compiler::compile_member(const Basic2Expr& member) {
     const std::string* hidden = base.kind == Kind::name ? lookup_global(dotted_name(member)) : nullptr;
     if (hidden && symbols.globals.enum_members.contains(*hidden)) {  // by a variable, if that has such a member
         compile_expression(base);
-        emit(Op::HasMember, member_name(member.text));
+        // A map may lack an optional field: then only the capital tells `Item.potion` from `item.potion`.
+        emit(Op::HasMember, member_name(member.text), !base.capital);
         const std::uint32_t has_it = emit(Op::JumpIfTrue);
         emit(Op::LoadGlobal, global_slot(*hidden));
         const std::uint32_t done = emit(Op::Jump);
@@ -207,9 +208,8 @@ void Compiler::compile_chain(const Chain& chain) {
 void Compiler::compile_stage(const Basic2Stage& stage) {
     switch (stage.kind) {
         case Basic2Stage::Kind::expression:
-            if (!stage.modifiers.empty()) return compile_modified_call(stage.arguments[0], stage.modifiers);
-            if (!stage.name.empty()) return compile_line_call(stage.arguments[0], stage.name);
-            return compile_expression(stage.arguments[0]);
+            if (stage.modifiers.empty()) return compile_expression(stage.arguments[0]);
+            return compile_modified_call(stage.arguments[0], stage.modifiers);
         case Basic2Stage::Kind::keyword:
             if (!stage.for_future.empty()) return compile_by_variable(stage);
             if (!stage.text_block) return compile_keyword_call(stage);
@@ -240,23 +240,36 @@ void Compiler::compile_modified_call(const Basic2Expr& call, std::span<const Mod
     compile_call({callee, std::span(call.operands).subspan(1), modifiers});
 }
 
-/// A line that begins with a function's name calls that, unless a local of the name holds another function.
-void Compiler::compile_line_call(const Basic2Expr& call, const std::string& function) {
-    if (!find_local(call.operands[0])) return compile_expression(call);
-    const std::uint32_t holds_function = emit_jump_if_type(call.operands[0], "FUNCTION");
-    compile_call({{&table.functions.at(function)}, std::span(call.operands).subspan(1)});
-    const std::uint32_t done = emit(Op::Jump);
-    patch_jump(holds_function);
-    compile_expression(call);
-    patch_jump(done);
+/// One that begins with a function's name calls that, unless a local of the name holds another function, or NULL in
+/// place of one. Any other value would only be read.
+void Compiler::compile_line(const Basic2Stage& stage) {
+    const bool is_call = stage.kind == Basic2Stage::Kind::expression && !stage.name.empty() && stage.modifiers.empty();
+    if (!is_call || !find_local(stage.arguments[0].operands[0])) return compile_stage(stage);
+    const Basic2Expr& call = stage.arguments[0];
+    compile_by_type(
+        call.operands[0], {"FUNCTION", "NULL"}, [&] { compile_expression(call); },
+        [&] {
+            compile_call({{&table.functions.at(stage.name)}, std::span(call.operands).subspan(1)});
+        });
 }
 
-std::uint32_t Compiler::emit_jump_if_type(const Basic2Expr& variable, const std::string& type) {
-    compile_expression(variable);
-    emit(Op::Call, number_of({&table.functions.at("typeof")}), 1);
-    emit_text(type);
-    emit({.op = Op::Binary, .binary = Basic2BinaryOp::Equal});
-    return emit(Op::JumpIfTrue);
+/// For a line that means one thing if a variable holds a value of these types, and another thing if not.
+void Compiler::compile_by_type(const Basic2Expr& variable, const Words& types,
+                               const std::function<void()>& compile_if_so,
+                               const std::function<void()>& compile_if_not) {
+    Jumps is_so;
+    for (const std::string& type : types) {
+        compile_expression(variable);
+        emit(Op::Call, number_of({&table.functions.at("typeof")}), 1);
+        emit_text(type);
+        emit({.op = Op::Binary, .binary = Basic2BinaryOp::Equal});
+        is_so.push_back(emit(Op::JumpIfTrue));
+    }
+    compile_if_not();
+    const std::uint32_t done = emit(Op::Jump);
+    patch_jumps(is_so, here());
+    compile_if_so();
+    patch_jump(done);
 }
 
 /// For a keyword that can also be a shorter one with a variable. Only what that holds tells.
@@ -268,15 +281,9 @@ void Compiler::compile_by_variable(const Basic2Stage& stage) {
     if (!find_local(variable) && !global_of(variable)) return compile_keyword_call(stage);
     if (const CallSite call = keyword_call(stage); call.missing() || call.has_too_many())
         return compile_keyword_call(shorter);
-
-    Jumps holds_future;
-    for (const char* type : indexed ? std::vector{"ARRAY", "MAP"} : std::vector{"FUTURE"})
-        holds_future.push_back(emit_jump_if_type(variable, type));
-    compile_keyword_call(stage);
-    const std::uint32_t done = emit(Op::Jump);
-    patch_jumps(holds_future, here());
-    compile_keyword_call(shorter);
-    patch_jump(done);
+    compile_by_type(
+        variable, indexed ? Words{"ARRAY", "MAP"} : Words{"FUTURE"}, [&] { compile_keyword_call(shorter); },
+        [&] { compile_keyword_call(stage); });
 }
 
 }  // namespace vorex::basic2

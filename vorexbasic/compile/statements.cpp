@@ -60,7 +60,7 @@ void Compiler::compile_statement(const Basic2Statement& statement) {
                 .push_back(emit(Op::Jump));
             return;
         case Kind::chain:
-            compile_chain(statement.value);
+            statement.value.size() == 1 ? compile_line(statement.value[0]) : compile_chain(statement.value);
             emit(Op::Pop);
             return;
     }

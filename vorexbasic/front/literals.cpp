@@ -67,7 +67,11 @@ std::string backquoted_text(std::string_view written) {
 std::optional<Basic2Expr> read_literal(Pair atom, std::uint32_t line) {
     const std::string_view written = atom.text();
     switch (atom.rule()) {
-        case rule::ident: return make_name(small_letters(written));
+        case rule::ident: {
+            Basic2Expr name = make_name(small_letters(written));
+            name.capital = written[0] != name.text[0] && written != capital_letters(written);
+            return name;
+        }
         case rule::integer:
             if (const auto number = read_digits<std::int64_t>(written, 10)) return make_integer(*number);
             fail_at(line, "integer-too-large", {{"literal", written}});

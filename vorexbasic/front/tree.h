@@ -43,6 +43,7 @@ struct Basic2Expr {
     Basic2UnaryOp unary = {};
     Basic2BinaryOp binary = {};
     bool spread = false;      // an argument behind `**`
+    bool capital = false;     // a name that was written like `Item`
     std::uint16_t depth = 1;  // of the tree from here down
 };
 using Arguments = std::vector<Basic2Expr>;

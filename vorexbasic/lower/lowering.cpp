@@ -268,7 +268,7 @@ void Lowering::lower(const Instr& in) {
         }
 
         case Op::GetMember: return read_member(in.a);
-        case Op::HasMember: return of_one(has_member, in.a);
+        case Op::HasMember: return of_one(has_member, in.a, in.b != 0);
         case Op::LocalMember: return draft.note(register_at(in.a)), read_member(in.b);
         case Op::GetField: return of_one(get_field, in.a);
         case Op::LocalField: return draft.note(register_at(in.a)), of_one(get_field, in.b);

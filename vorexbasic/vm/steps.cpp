@@ -178,9 +178,11 @@ Then get_member(VmThread& thread, const Step& step) {
 }
 
 Then has_member(VmThread& thread, const Step& step) {
-    return give(thread, step, with_member_name(thread, step.c, [&](MemberName member) {
-                    return Value(basic2::has_member(program_of(thread), thread.operand(step.b), member));
-                }));
+    return give(
+        thread, step, with_member_name(thread, step.c, [&](MemberName member) {
+            const Value& from = thread.operand(step.b);
+            return Value((step.detail && from.is(Kind::map)) || basic2::has_member(program_of(thread), from, member));
+        }));
 }
 
 Then get_field(VmThread& thread, const Step& step) {

@@ -35,14 +35,14 @@ Value len(HostCall& call) {
 
 Value each(HostCall& call) {
     const Value &source = call[0], &given = call[1];
-    if (!source.is(Kind::range) || !given.is_number()) return source;
+    if (!given.is(Kind::integer) && !(given.is(Kind::real) && source.is(Kind::range))) return source;
     const std::int64_t step = given.is(Kind::integer) ? given.integer() : truncated(given.number());
     // `/` gives a float, also of whole numbers.
     if (given.is(Kind::real) && given.real() != static_cast<double>(step))
         fail("step-has-fraction", {{"step", value_to_text(given)}});
     if (step == 0) fail("step-is-zero");
     const std::uint64_t stride = step < 0 ? -static_cast<std::uint64_t>(step) : step;
-    if (stride == 1) return source;
+    if (!source.is(Kind::range) || stride == 1) return source;
     return new_iterator(source.first.integer, source.second.integer, stride);
 }
 

@@ -1,6 +1,7 @@
 #include "vorexcore/exec/reports.h"
 
 #include <array>
+#include <cassert>
 
 namespace vorex {
 namespace {
@@ -502,7 +503,9 @@ ReportValue::ReportValue(const std::vector<std::string>& names) {
 
 Wording worded(Report report, ReportValues values, std::size_t tip, LanguageKind language) {
     const Row& row = rows[static_cast<std::size_t>(report)];
-    Wording wording{row.statement, filled(row.message, values).value_or(std::string(row.message)), {}};
+    const auto message = filled(row.message, values);
+    assert(message && "a report is given every value that its message wants");
+    Wording wording{row.statement, message.value_or(std::string(row.message)), {}};
     std::string_view text = tip < row.tips.size() ? row.tips[tip] : "";
     if (language != LanguageKind::VorexBasic && tip < row.elsewhere.size() && !row.elsewhere[tip].empty())
         text = row.elsewhere[tip];

@@ -58,10 +58,14 @@ Answer send(HelperCall& call) {
 }
 
 Answer cooldown(HelperCall& call) {
-    const GameValue& ticks = call["ticks"];
-    if (ticks.is_text() && !parse_float(ticks.text()))
-        return Failure{fmt::format("cooldown() begins with its ticks, and \"{}\" is no number: that may be its `key`",
-                                   ticks.text())};
+    GameValue ticks = call["ticks"];
+    if (ticks.is_text()) {
+        const auto number = parse_float(ticks.text());
+        if (!number)
+            return Failure{fmt::format(
+                "cooldown() begins with its ticks, and \"{}\" is no number: that may be its `key`", ticks.text())};
+        ticks = *number;
+    }
     const double seconds = cooldown_seconds(ticks, call["resolution"]);
     if (const auto key = call.optional_text("key")) return call.context.pace_due("cooldown:" + *key, seconds);
     return call.context.pace_due(call.context.where(), seconds);
