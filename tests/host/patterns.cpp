@@ -5,6 +5,7 @@
 
 #include "tests/support/basic.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/images.h"
 #include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
@@ -198,6 +199,27 @@ TEST(RigFiles, AnOrbitKeepsItsCentreAndAMissingHandlerIsSkipped) {
         SET SPRITE 1 BEHAVIOR "round", @radius=10)"),
               "");
     EXPECT_THAT(loading.xs(1, 4), ElementsAre(100, 90, 100, 110));
+}
+
+TEST(RigFiles, AnAnimationBringsWhatItHasTakenFromItsPicture) {
+    TestBasic saving, loading;
+    saving.program.world->set_image("HERO",
+                                    {.width = 32,
+                                     .height = 32,
+                                     .frames = 2,
+                                     .durations_ms = {50, 100},
+                                     .slices = {{"Body", {std::array{0., 0., .5, 1.}, std::array{0., 0., 1., .5}}}}});
+    ASSERT_EQ(saving.run(R"(
+        BEHAVIOR "walk"
+            ANIMATE "hero" AUTOBBOX FRAMERATE OFSPRITE
+        END BEHAVIOR
+        SAVE BEHAVIOR "walk" TO "b.json")"),
+              "");
+    loading.add_file("b.json", saving.file("b.json"));
+    ASSERT_EQ(loading.run("LOAD BEHAVIOR \"b.json\"\nENABLE SPRITE 1\nSET SPRITE 1 BEHAVIOR \"walk\""), "");
+    std::vector<std::uint32_t> frames;
+    for (int i = 0; i < 10; ++i) loading.ticks(1), frames.push_back(*loading.sprite(1).frame);
+    EXPECT_THAT(frames, ElementsAre(0, 0, 0, 1, 1, 1, 1, 1, 1, 0));
 }
 
 TEST(RigFiles, ARigComesBackWithItsDefinitionsAndPlayersAreTold) {

@@ -31,6 +31,12 @@ END BEHAVIOR
 BEHAVIOR "turn"
     BROTATE 90 DURATION 3
 END BEHAVIOR
+BEHAVIOR "grow"
+    BSCALE 1, 1 TO 2, 2 DURATION 2
+END BEHAVIOR
+BEHAVIOR "hop"
+    ANIMATE "coin", 1 TO 3 FRAMERATE 60 NOLOOP
+END BEHAVIOR
 PATTERN "die"
     "hurt" DURATION 2
     DISABLE
@@ -105,7 +111,7 @@ private:
             case 1: {
                 const std::string frame = below(2) ? fmt::format(", {}", below(4)) : "";
                 return fmt::format("{}, {}, {}, \"{}\"{}{}\nSHOW SPRITE {}", sprite, below(90), below(90),
-                                   any({"hero", "coin"}), frame, sync, id);
+                                   any({"hero", "coin", "only clients have it"}), frame, sync, id);
             }
             case 2: return fmt::format("MOVE SPRITE {}, ({}, {})", id, below(90), below(90));
             case 3: return fmt::format("{} SPRITE {}", any({"SHOW", "HIDE", "DISABLE"}), id);
@@ -146,7 +152,7 @@ private:
             case 9:
                 if (!synced) return fmt::format("WITH LAYER {}\nENABLE SPRITE {}\nEND WITH", below(3), id);
                 return change(any({"BEHAVIOR \"go\"", "BEHAVIOR \"hurt\"", "BEHAVIOR \"turn\"", "BEHAVIOR \"shine\"",
-                                   "BEHAVIOR \"swing\"", "BEHAVIOR NONE"}));
+                                   "BEHAVIOR \"grow\"", "BEHAVIOR \"hop\"", "BEHAVIOR \"swing\"", "BEHAVIOR NONE"}));
             default:
                 return synced ? change(room("SYNC")) : fmt::format("IF SPRITEENABLED({0}) THEN SPRITE {0} RESET", id);
         }

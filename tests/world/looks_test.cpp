@@ -35,6 +35,14 @@ TEST_F(Looks, WhatHasSpunForDaysStillTurnsSmoothly) {
     set(1, [](SpriteState& state) { state.rotation = 360e6 - 1; });
     behave(1, {Cmd::BRotate{.to = n(0.5), .duration = n(1), .loop = true}}, "spin");
     EXPECT_THAT(after_each(4, [&] { return *world.display_record(1)->rotation; }), ElementsAre(-0.5, 0, 0.5, 1));
+
+    // Where players' screens begin to count anew, they would turn back through all that lies between.
+    set(1, [](SpriteState& state) { state.rotation = 180'000, state.synced = true; });
+    behave(1, {Cmd::BRotate{.to = n(1), .duration = n(1), .loop = true}}, "spin");
+    std::vector<std::pair<float, bool>> told;
+    for (int i = 0; i < 2; ++i)
+        for (const GfxSpriteUpdate& look : world.step().looks) told.emplace_back(*look.rotation, *look.interpolate);
+    EXPECT_THAT(told, ElementsAre(std::pair(-179'999, false), std::pair(-179'998, true)));
 }
 
 TEST_F(Looks, BlinkingDoesNotChangeWhatTheProgramReads) {
@@ -98,6 +106,21 @@ TEST_F(Looks, FramesMayHaveDurationsAndBoxesOfTheirOwn) {
     wrong.image = text("OTHER");
     EXPECT_EQ(world.define_behavior(0, "b", {}, {wrong}, {})->why, BehaviorRefusal::NO_DURATIONS);
     EXPECT_FALSE(world.behavior_definition(0, "b"));
+}
+
+TEST_F(Looks, AnAnimationGoesOnWhereAGameSaysAllOfItInEachRound) {
+    for (const bool noloop : {false, true}) {
+        sprite(1);
+        behave(1, {Cmd::Animate{.image = text("HERO"), .frames = {0, 1, 2}, .framerate = n(60), .noloop = noloop}});
+        steps(1);
+        const auto frames = after_each(5, [&] {
+            world.add_behavior(0, 1, "moves", {});
+            world.update_placed_sprite(0, 1, "HERO", 5, 5, {});
+            return int(state(1).frame.value_or(99));
+        });
+        EXPECT_THAT(frames, noloop ? ElementsAre(1, 0, 0, 0, 0) : ElementsAre(1, 2, 0, 1, 2));
+        world.remove_program(0);
+    }
 }
 
 TEST_F(Looks, AShaderGoesWhenItsParameterHasRun) {

@@ -484,6 +484,12 @@ TEST_F(World, ASpriteIsToldAgainWhereAStepMayHaveOvertakenAStatement) {
     world.tell_again(1);
     EXPECT_EQ(world.step().updates.at(0).x, 50);
     EXPECT_THAT(world.step().updates, IsEmpty());
+
+    // Of the end of a particle without SYNC, only its own player hears.
+    world.tell_again(*world.spawn_particle(1, {.ticks_to_live = 3}));
+    const StepResult step = world.step();
+    EXPECT_THAT(heard(step, 1, ""), testing::SizeIs(1));
+    EXPECT_THAT(heard(step, 2, ""), IsEmpty());
 }
 
 TEST_F(World, OnlyWhatPlayersDontKnowIsTold) {
@@ -532,6 +538,28 @@ TEST_F(World, ClientsThatKeepASizeHearOfTheScaleWhenThePictureChanges) {
     const auto step = world.step();
     ASSERT_EQ(step.looks.size(), 1u);
     EXPECT_EQ(step.looks[0].scale->x, 2);
+}
+
+TEST_F(World, APictureThatOnlyClientsKnowKeepsTheSizeThatWasWanted) {
+    const auto told = [&] {
+        const GfxSpriteUpdate now = *world.display_record(1);
+        const auto text = [](auto& size) { return size ? std::to_string(int(size->x)) : "-"; };
+        return text(now.scale_to) + " " + text(now.scale);
+    };
+    world.enable_sprite(0, 1, {.image = "far", .room = ""});
+    world.scale_sprite_to(0, 1, 48, 16);
+    EXPECT_EQ(told(), "48 -");
+    set(1, [](SpriteState& state) { state.alpha = 0.5; });
+    EXPECT_EQ(told(), "48 -");
+    world.set_image("far", {.width = 16, .height = 16});
+    EXPECT_EQ(told(), "- 3");
+
+    world.remove_program(0);
+    world.enable_sprite(0, 1, {.image = "farther", .room = ""});
+    world.scale_sprite_to(0, 1, 48, 16);
+    behave(1, {Cmd::BScale{.to_x = n(2), .to_y = n(2), .duration = n(1)}});
+    steps(2);
+    EXPECT_EQ(told(), "- 2");
 }
 
 TEST_F(World, ASceneTakesAwayWhatItsBehavioursShowed) {

@@ -75,9 +75,9 @@ std::optional<BehaviorRefusal> SpriteWorld::define_behavior(ProgramSlot program,
             if (!image) continue;  // known when it is attached
             const std::scoped_lock held(lock);
             if (auto refusal = missing_frame_data(*world, *animate, image->value, "")) return refusal;
-            auto data = world->frame_data(image->value, *animate);
-            if (animate->use_sprite_framerate) animate->frame_durations_ms = std::move(data.durations_ms);
-            if (animate->auto_bbox) animate->frame_bboxes = std::move(data.boxes);
+            auto data = world->frame_data(image->value, *animate);  // so that a file of it is complete
+            if (animate->frame_durations_ms.empty()) animate->frame_durations_ms = std::move(data.durations_ms);
+            if (animate->frame_bboxes.empty()) animate->frame_bboxes = std::move(data.boxes);
         }
     }
     defined->commands.insert(defined->commands.end(), std::make_move_iterator(commands.begin()),
@@ -168,11 +168,12 @@ void SpriteWorld::World::attach(Sprite& sprite, std::string_view name, const Beh
         moved(sprite);
         const auto replaced = sprite.commands_of(*old);
         for (std::size_t i = 0; i < std::min(commands.size(), replaced.size()); ++i) {
-            auto *anew = commands[i].get<run::Animate>(), *running = replaced[i].get<run::Animate>();
-            if (!anew || !running || anew->noloop || anew->image != running->image || anew->frames != running->frames)
+            auto *animate = commands[i].get<run::Animate>(), *before = replaced[i].get<run::Animate>();
+            if (!animate || !before || animate->noloop || animate->image != before->image ||
+                animate->frames != before->frames)
                 continue;
-            commands[i].tick = replaced[i].tick;  // a game may say it in each round
-            anew->shown = running->shown;
+            commands[i].tick = replaced[i].tick;  // it goes on: a game may attach it in each round
+            animate->shown = before->shown;
         }
         at = sprite.commands.begin() + (replaced.data() - sprite.commands.data());
         at = sprite.commands.erase(at, at + std::ptrdiff_t(replaced.size()));

@@ -78,8 +78,9 @@ SpriteWorld::World::FrameData SpriteWorld::World::frame_data(const std::string& 
     const ImageInfo unknown, &info = found ? found->info : unknown;
     FrameData data;
     for (const std::int32_t frame : animate.frames) data.frames.push_back(std::max(frame, 0));
+    const auto count = info.frames ? info.frames : std::uint32_t(animate.frame_durations_ms.size());
     if (data.frames.empty())
-        for (std::uint32_t frame = 0; frame < std::max(info.frames, 1u); ++frame) data.frames.push_back(frame);
+        for (std::uint32_t frame = 0; frame < std::max(count, 1u); ++frame) data.frames.push_back(frame);
     for (std::size_t i = 0; i < data.frames.size(); ++i) {
         const std::uint32_t frame = data.frames[i];
         if (animate.use_sprite_framerate) {

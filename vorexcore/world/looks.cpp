@@ -27,6 +27,7 @@ struct Looks {
     void operator()(record::Box<run::Alpha>& alpha) { finish(alpha->tween, state.alpha); }
     void operator()(record::Box<run::Elevate>& elevate) { finish(elevate->tween, state.elevation); }
     void operator()(record::Box<run::Scale>& scale) {
+        state.is_size_guessed = false;
         finish(scale->x, state.scale.x);
         finish(scale->y, state.scale.y);
     }

@@ -3,7 +3,6 @@
 #include <bit>
 
 #include "vorexchannel/wait.h"
-#include "vorexcore/value/letters.h"
 #include "vorexcore/world/world.h"
 
 namespace vorex {
@@ -302,10 +301,8 @@ bool SpriteWorld::update_placed_sprite(ProgramSlot program, SpriteId id, std::st
     const std::scoped_lock held(lock);
     Sprite* sprite = world->find_for(program, id);
     if (!sprite) return false;
-    const bool is_animated = std::ranges::any_of(sprite->commands, [&](const RunningCommand& command) {
-        const auto* animate = command.get<run::Animate>();
-        return animate && !command.over && same_letters(animate->image, image);
-    });
+    const bool is_animated = std::ranges::any_of(
+        sprite->commands, [](auto& command) { return command.template get<run::Animate>() && !command.over; });
     sprite->state.image = std::move(image);
     if (frame || !is_animated) sprite->state.frame = frame;
     sprite->state.size = {};
