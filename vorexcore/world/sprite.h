@@ -74,7 +74,7 @@ struct SpriteState {
     std::optional<Point> max_velocity, max_acceleration;
     OneWayFace one_way = OneWayFace::NONE;
     CollideShape collider_shape = CollideShape::None;  // of polygons only
-    bool is_size_guessed = false;  // SCALETO has come before the picture's size was known
+    bool is_size_guessed = false;                      // SCALETO has come before the picture's size was known
     Point scale{1, 1};
     Point origin;         // the anchor, as fractions of the scaled frame
     Point rotate_origin;  // the pivot, likewise
