@@ -132,8 +132,8 @@ void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, Serve
         const auto window = cap.get().window_secs(), now = unix_time();
         if (const auto saved = store.upsert_bandwidth_snapshot(traffic.take_snapshot(window, now)); !saved)
             warn("[bandwidth] persist snapshot failed: {}", saved.error());
-        (void)store.prune_bandwidth_snapshots(now - window, now);
         if (last) return;
+        (void)store.prune_bandwidth_snapshots(now - window, now);
         next += std::chrono::seconds(log_period_secs);
         never.wait_until(lock, stop, next, [] { return false; });
         if (!stop.stop_requested()) say("{}", traffic.log_line());

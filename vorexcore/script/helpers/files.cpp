@@ -39,11 +39,12 @@ Answer load(HelperCall& call) {
 template <Content kind>
 Answer save(HelperCall& call) {
     if (refuse_file_writing(call.context, "SAVETEXT")) return {};
-    constexpr std::string_view parameter = kind == Content::text ? "text" : "data";
-    const GameValue content = call[parameter];
+    constexpr std::pair<const char*, const char*> texts = {"text", "text"}, bytes = {"data", "bytes"};
+    constexpr auto parameter = kind == Content::text ? texts : bytes;
+    const GameValue content = call[parameter.first];
     if (!content.is_text())
-        return Failure{
-            fmt::format("{}(): {} must be {}", call.name, parameter, kind == Content::text ? "a text" : "bytes")};
+        return Failure{fmt::format("{}(): {} must be {}, not {}", call.name, parameter.first, parameter.second,
+                                   ops::value_kind_text(content))};
     return save_file(call.program, call.text("path"), content.text(), kind);
 }
 
