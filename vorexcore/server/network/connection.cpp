@@ -81,13 +81,17 @@ void Network::join(Clock::time_point limit) {
 
 void Network::end_idle(bool in_need) {
     const auto now = Clock::now();
-    std::vector<std::tuple<bool, Clock::time_point, Connection*>> quiet;  // amid a request or not, and since when
+    std::vector<std::tuple<bool, Clock::time_point, Connection*>> quiet, new_ones;  // amid a request?, and since when
     for (Connection* one : connections) {
         const bool is_idle = one->is_idle();
         if (!one->idle_since || !(is_idle || in_need)) continue;
         const auto since = is_idle ? *one->idle_since : now - quiet_for(one->socket);
-        if (since + 1s <= now) quiet.emplace_back(!is_idle, since, one);
+        if (since + 1s <= now)
+            quiet.emplace_back(!is_idle, since, one);
+        else if (is_idle && in_need)
+            new_ones.emplace_back(false, since, one);
     }
+    if (quiet.empty() && new_ones.size() > connections.size() / 2) quiet.swap(new_ones);
     const auto some = quiet.begin() + std::ptrdiff_t(quiet.size() + 7) / 8;
     std::ranges::nth_element(quiet, some);
     for (const auto& [is_amid, since, one] : std::span(quiet.begin(), some))

@@ -132,7 +132,8 @@ struct Network {
     void join(Clock::time_point limit);
     /// Those connections that have been so for longest make room for others: several, since finding them takes a while.
     /// Each has a second, and whoever has sent something that is still to be read stays. In need, those count, too,
-    /// whose clients have stopped amid a request or its answer: they come after the others.
+    /// whose clients have stopped amid a request or its answer: they come after the others. In a flood of newcomers
+    /// that say nothing, these have less.
     void end_idle(bool in_need = false);
     bool is_stopping() const { return end_by != Clock::time_point::max(); }
 
