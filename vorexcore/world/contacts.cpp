@@ -17,11 +17,6 @@ bool meet_at_corner(const CollisionBox& a, const CollisionBox& b) {
     return !overlap(a.x1, a.x2, b.x1, b.x2) && !overlap(a.y1, a.y2, b.y1, b.y2);
 }
 
-Edge opposite(Edge edge) {
-    constexpr Edge others[] = {Edge::BOTTOM, Edge::TOP, Edge::RIGHT, Edge::LEFT, Edge::SLOPE};
-    return others[std::size_t(edge)];
-}
-
 /// Something that a sprite touches.
 struct Found {
     Found(const WorldBoundary& boundary, Edge edge, bool holds = false)
@@ -167,12 +162,6 @@ bool any_in_both(const std::vector<SpriteContact>& contacts, const std::vector<S
 }
 
 constexpr std::array all_sides{Edge::TOP, Edge::BOTTOM, Edge::LEFT, Edge::RIGHT};
-
-double CollisionBox::*side_of(Edge edge) {
-    constexpr double CollisionBox::*sides[] = {&CollisionBox::y1, &CollisionBox::y2, &CollisionBox::x1,
-                                               &CollisionBox::x2};
-    return sides[std::size_t(edge)];
-}
 
 }  // namespace
 

@@ -25,6 +25,7 @@ struct Obstacle {
         return boundary ? boundary->boundary.slope : none;
     }
     bool encloses() const { return boundary && boundary->boundary.enclosure; }
+    Hold hold(Edge edge) const { return {edge, boundary, sprite ? std::optional(sprite->id) : std::nullopt}; }
     bool has(Edge face) const {
         if (encloses() || (only != OneWayFace::NONE && (slope() || Edge(only) != face))) return false;
         return !slope() || at_solid_corner(*slope(), face);
@@ -241,16 +242,8 @@ struct Holding {
         return hold.sprite ? one.sprite && one.sprite->id == *hold.sprite : one.boundary == hold.boundary;
     }
     bool lies_at(const Obstacle& one, Edge face) const {
-        if (one.encloses()) return true;
-        const auto same = [](double a, double b) { return std::abs(a - b) <= equal_within; };
-        switch (face) {
-            case Edge::TOP: return same(to.y2, one.box.y1);
-            case Edge::BOTTOM: return same(to.y1, one.box.y2);
-            case Edge::LEFT: return same(to.x2, one.box.x1);
-            case Edge::RIGHT: return same(to.x1, one.box.x2);
-            case Edge::SLOPE: break;
-        }
-        return true;
+        return one.encloses() || face == Edge::SLOPE ||
+               std::abs(to.*side_of(opposite(face)) - one.box.*side_of(face)) <= equal_within;
     }
 
     /// Faces LEFT and RIGHT, at the height where the step began.
@@ -261,20 +254,19 @@ struct Holding {
             if (one.encloses()) {
                 if (!overlap(from, box)) continue;
                 const double end = std::max(box.x2, from.x2), start = std::min(box.x1, from.x1);
-                if (to.x2 > end + equal_within) right.consider(end, {Edge::RIGHT, one.boundary, {}}, end < right.at);
-                if (to.x1 < start - equal_within) left.consider(start, {Edge::LEFT, one.boundary, {}}, start > left.at);
+                if (to.x2 > end + equal_within) right.consider(end, one.hold(Edge::RIGHT), end < right.at);
+                if (to.x1 < start - equal_within) left.consider(start, one.hold(Edge::LEFT), start > left.at);
                 continue;
             }
             // What comes into it past a corner shoves it aside, not into the ground.
             if (!overlap(before.y1, before.y2, box.y1, box.y2) && !overlap(shifted(from, ride), box)) continue;
-            const Hold held{Edge::LEFT, one.boundary, one.sprite ? std::optional(one.sprite->id) : std::nullopt};
             const bool tip = one.has_tip_beside(before);
             if ((one.has(Edge::LEFT) || tip) && before.x2 <= box.x1 + equal_within && to.x2 > box.x1 + equal_within &&
                 !climbs(one, before))
-                right.consider(box.x1, held, box.x1 < right.at);
+                right.consider(box.x1, one.hold(Edge::LEFT), box.x1 < right.at);
             if ((one.has(Edge::RIGHT) || tip) && before.x1 >= box.x2 - equal_within && to.x1 < box.x2 - equal_within &&
                 !climbs(one, before))
-                left.consider(box.x2, {Edge::RIGHT, held.boundary, held.sprite}, box.x2 > left.at);
+                left.consider(box.x2, one.hold(Edge::RIGHT), box.x2 > left.at);
         }
         if (!right.holds.empty()) held_sideways(right, right.at - to.x2, 1);
         if (!left.holds.empty() && to.x1 < left.at) held_sideways(left, left.at - to.x1, -1);
@@ -299,21 +291,18 @@ struct Holding {
             CollisionBox before = shifted(from, one.moved);
             before.y2 = std::min(before.y2, lift);
             const CollisionBox& box = one.box;
-            const auto hold = [&](Edge edge) {
-                return Hold{edge, one.boundary, one.sprite ? std::optional(one.sprite->id) : std::nullopt};
-            };
             if (one.encloses()) {
                 if (!overlap(from, box)) continue;
-                under(hold(Edge::BOTTOM), std::max(box.y2, from.y2));
-                over(hold(Edge::TOP), std::min(box.y1, from.y1));
+                under(one.hold(Edge::BOTTOM), std::max(box.y2, from.y2));
+                over(one.hold(Edge::TOP), std::min(box.y1, from.y1));
                 continue;
             }
             if (!overlap(place.x1, place.x2, box.x1, box.x2)) continue;
-            if (one.has(Edge::TOP) && before.y2 <= box.y1 + equal_within) under(hold(Edge::TOP), box.y1);
-            if (one.has(Edge::BOTTOM) && before.y1 >= box.y2 - equal_within) over(hold(Edge::BOTTOM), box.y2);
+            if (one.has(Edge::TOP) && before.y2 <= box.y1 + equal_within) under(one.hold(Edge::TOP), box.y1);
+            if (one.has(Edge::BOTTOM) && before.y1 >= box.y2 - equal_within) over(one.hold(Edge::BOTTOM), box.y2);
             if (!one.slope() || !may_stand_on(one, before)) continue;
             const double line = line_at(box, *one.slope(), place);
-            is_floor(*one.slope()) ? under(hold(Edge::SLOPE), line) : over(hold(Edge::SLOPE), line);
+            is_floor(*one.slope()) ? under(one.hold(Edge::SLOPE), line) : over(one.hold(Edge::SLOPE), line);
         }
     }
 
@@ -439,16 +428,12 @@ struct Holding {
     };
     /// Ground may be made of many pieces: whether another one lies against that side, as far as the sprite reaches.
     bool is_covered(const Obstacle& one, Edge side) {
+        if (side == Edge::SLOPE) return false;
         const CollisionBox& box = one.box;
         CollisionBox beyond{std::max(box.x1, to.x1), std::max(box.y1, to.y1), std::min(box.x2, to.x2),
                             std::min(box.y2, to.y2)};
-        switch (side) {
-            case Edge::TOP: beyond.y1 = box.y1 - 1, beyond.y2 = box.y1; break;
-            case Edge::BOTTOM: beyond.y1 = box.y2, beyond.y2 = box.y2 + 1; break;
-            case Edge::LEFT: beyond.x1 = box.x1 - 1, beyond.x2 = box.x1; break;
-            case Edge::RIGHT: beyond.x1 = box.x2, beyond.x2 = box.x2 + 1; break;
-            case Edge::SLOPE: return false;
-        }
+        beyond.*side_of(opposite(side)) = box.*side_of(side);
+        beyond.*side_of(side) = box.*side_of(side) + (side == Edge::TOP || side == Edge::LEFT ? -1 : 1);
         const auto covers = [&](const Obstacle& other) {
             ++tried;
             return !other.encloses() && other.only == OneWayFace::NONE && !other.slope() && overlap(beyond, other.box);
@@ -490,9 +475,7 @@ struct Holding {
             const std::optional<Way> best = way_out();
             if (!best) return;
             to = shifted(to, best->by);
-            const Obstacle& left = *best->out_of;
-            sprite.holds.push_back(
-                {best->edge, left.boundary, left.sprite ? std::optional(left.sprite->id) : std::nullopt});
+            sprite.holds.push_back(best->out_of->hold(best->edge));
             if (best->by.x != 0)
                 bounce(&Vector::x, &SpriteState::vx, best->by.x < 0 ? 1 : -1);
             else

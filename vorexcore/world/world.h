@@ -34,6 +34,16 @@ inline bool overlap(double a1, double a2, double b1, double b2) {
 inline bool overlap(const CollisionBox& a, const CollisionBox& b) {
     return overlap(a.x1, a.x2, b.x1, b.x2) && overlap(a.y1, a.y2, b.y1, b.y2);
 }
+inline Edge opposite(Edge edge) {
+    constexpr Edge others[] = {Edge::BOTTOM, Edge::TOP, Edge::RIGHT, Edge::LEFT, Edge::SLOPE};
+    return others[std::size_t(edge)];
+}
+/// Of all edges but SLOPE.
+inline double CollisionBox::*side_of(Edge edge) {
+    constexpr double CollisionBox::*sides[] = {&CollisionBox::y1, &CollisionBox::y2, &CollisionBox::x1,
+                                               &CollisionBox::x2};
+    return sides[std::size_t(edge)];
+}
 
 /// What behaviours show in place of a sprite's own values while they run.
 struct Cover {
