@@ -49,11 +49,16 @@ TEST(Scenes, EndOnlyWhatWasBegunInThemHoweverTheyAreLeft) {
                 EXIT SUB
             END SCENE
         END SUB
+        SUB Other
+        END SUB
         CALL EVENT Idle() AS "outer"
+        BEGIN SCENE FAST "menu"
+            CALL EVENT Other() AS "outer"
+        END SCENE
         CALL Inner())"),
               "");
-    EXPECT_EQ(game.sent_kinds(), "SceneSnapshotFast SceneRestore");
-    EXPECT_TRUE(game.program.events->has("outer"));
+    EXPECT_EQ(game.sent_kinds(), "SceneSnapshotFast SceneRestore SceneSnapshotFast SceneRestore");
+    EXPECT_EQ(game.program.events->handler("outer")->callback.handler, "IDLE");
     EXPECT_FALSE(game.program.events->has("inner"));
     EXPECT_TRUE(game.program.render_callbacks->all().empty());
     EXPECT_FALSE(game.program.timers->is_running("INNER"));
@@ -66,8 +71,11 @@ TEST(Scenes, ThatOverlapInTwoThreadsLeaveNothingWhicheverEndsFirst) {
         EXPECT_EQ(game.run("first = " + ends_first + R"(
         begun = 0
         ended = 0
+        SUB Idle
+        END SUB
         SUB Menu(number)
             BEGIN SCENE "menu"
+                CALL TIMER Idle() EVERY 9 MINUTES AS "menu"
                 MOVE SPRITE 1, (50 + number, 50)
                 SET SPRITE 1 + number, 0, 0, "arrow"
                 PALETTE number, 9, 9, 9
@@ -92,6 +100,7 @@ TEST(Scenes, ThatOverlapInTwoThreadsLeaveNothingWhicheverEndsFirst) {
                   "");
         EXPECT_EQ(game["AFTER"] + " " + game["LEFT"], "10 0") << "when scene " << ends_first << " ends first";
         EXPECT_EQ(game.program.graphics->palette.snapshot(), Palette().snapshot()) << ends_first;
+        EXPECT_FALSE(game.program.timers->is_running("MENU"));
     }
 }
 
@@ -150,6 +159,7 @@ TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
             LOOP
             BEGIN SCENE "hud"
                 CREATE LAYER 6, 100, 20
+                SET SPRITE 4, 0, 0, "hero"
                 begun = 2
                 DO UNTIL over = 1
                     DELAY 1
@@ -158,30 +168,39 @@ TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
             over = 2
         END SUB
         NEWIMAGE 8, 8, 1, "hero"
+        SET SPRITE 1, 10, 10, "hero"
+        SET SPRITE 2, 10, 10, "hero"
+        BOUNDARY ADD "floor", (0, 18)-(99, 30) SOLID
         CALL THREAD Hud() AS "hud"
         BEGIN SCENE "title"
             CREATE LAYER 4, 640, 480
             PALETTE 5, 9, 9, 9
             NEWIMAGE 4, 4, 1, "logo"
             NEWIMAGE 4, 4, 1, "hero"
-            SET SPRITE 1, 0, 0, "logo"
+            MOVE SPRITE 1, (50, 50)
             begun = 1
             DO UNTIL begun = 2
                 DELAY 1
             LOOP
+            DISABLE SPRITE 2
+            SET SPRITE 3, 0, 0, "logo"
+            BOUNDARY ADD "wall", (0, 0)-(99, 10) SOLID
         END SCENE
         wide = IMAGEWIDTH("hero")
+        there = SPRITEX(1) + " " + SPRITEENABLED(2) + SPRITEENABLED(3) + SPRITEENABLED(4) + " "
+        there = there + SPRITETOUCHING$(1, "TOP") + SPRITETOUCHING$(1, "BOTTOM")
         NEWIMAGE 4, 4, 1, "logo"
         over = 1
         DO UNTIL over = 2
             DELAY 1
         LOOP
-        SET SPRITE 1, 0, 0, "logo")"),
+        left = SPRITEENABLED(4))"),
               "");
     EXPECT_EQ(game["WIDE"], "8");
-    EXPECT_THAT(game.sent_kinds(),
-                testing::EndsWith("DestroyLayer FreeTexture SetPalette DisableSprite CreateTexture "
-                                  "DestroyLayer SceneRestore SceneRestore BeginFrame SetSprite EndFrame"));
+    EXPECT_EQ(game["THERE"], "10 101 floor");
+    EXPECT_EQ(game["LEFT"], "0");
+    EXPECT_THAT(game.sent_kinds(), HasSubstr("DestroyLayer RasterizeMemoryBuffer FreeTexture SetTextureFrameSize "
+                                             "FreeTexture SetPalette DisableSprite EnableSprite SetSprite"));
 }
 
 TEST(Scenes, PutBackPolygonsWithTheirShapes) {

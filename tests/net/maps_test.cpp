@@ -75,6 +75,28 @@ TEST(Maps, areThereForAPlayerWhoComesOutOfTheirOwnScene) {
     }
 }
 
+TEST(Maps, ofARoomThatAPlayerEntersInTheirSceneAreThere) {
+    Party party(maps, {"CREATE MAP \"town\" AS LAYER 1\nWITH ROOM \"cave\"\nCREATE MAP \"cave\" AS LAYER 1\nEND WITH",
+                       "BEGIN SCENE \"play\"\nSET ROOM \"cave\"\nEND SCENE"});
+    party.join("Ann");
+    party.run(0, 0);
+    party.heard(1);
+    party.run(1, 1);
+    const std::string heard = party.heard(1);
+    EXPECT_THAT(heard, testing::StartsWith("SceneSnapshot; " + cave));
+    EXPECT_THAT(heard, testing::HasSubstr("SceneRestore; " + cave));
+}
+
+TEST(Maps, areUpdatedOnlyWhereTheyStillAre) {
+    const std::string minimap = "CreateLayer 2; CreateTilemap 2 TOWN; DestroyLayer";
+    play({{0, "CREATE MAP \"town\" AS LAYER 1", town, town},
+          {0, "BEGIN SCENE \"level\"\nCREATE MAP \"town\" AS LAYER 2\nEND SCENE", minimap, minimap},
+          {0, "UPDATE MAP \"town\"", town, town},
+          {0, "CREATE MAP \"cave\" AS LAYER 1\nUPDATE MAP \"town\"", cave, cave},
+          {0, "FREE LAYER 1\nUPDATE MAP \"cave\"", "FreeLayer", "FreeLayer"}},
+         maps);
+}
+
 TEST(Maps, ofALaterSceneStayWhenAnEarlierOneEnds) {
     Party party(maps + "\nended = 0",
                 {"BEGIN SCENE FAST \"early\"\nDO UNTIL ended = 1\nDELAY 1\nLOOP\nEND SCENE",

@@ -29,6 +29,8 @@ void Screen::show(const GfxCommand& command) {
         for (const auto& inner : batch->commands) show(inner);
     } else if (const auto* image = value.get_if<C::CreateTexture>()) {
         images[upper_case(image->name)] = {float(image->width), float(image->height)};
+    } else if (const auto* drawn = value.get_if<C::RasterizeMemoryBuffer>()) {
+        images[upper_case(drawn->name)] = {float(drawn->width), float(drawn->height)};
     } else if (const auto* freed = value.get_if<C::FreeTexture>()) {
         images.erase(upper_case(freed->name));
         std::erase_if(all_sprites,

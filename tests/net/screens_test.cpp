@@ -78,6 +78,17 @@ DELAY 50
     }
 }
 
+TEST(Screens, showAPictureAgainThatASceneHasMadeAnew) {
+    Party party("NEWIMAGE 16, 16, 1, \"hero\"",
+                {"SET SPRITE 1, 10, 10, \"hero\"",
+                 "BEGIN SCENE \"menu\"\nNEWIMAGE 50, 50, 2, \"hero\"\nNEWIMAGE 60, 60, 3, \"hero\"\nEND SCENE"});
+    party.join("Ann");
+    Screen ann(party.client(1).outbox);
+    party.run(0, 0);
+    party.run(1, 1);
+    expect_newcomer_sees_the_same(party, 1, ann);
+}
+
 TEST(Screens, keepSpritesInPlaceWhereASceneEndsWhileTheProgramScrolls) {
     Party party("", {"SET SPRITE 1, 10, 10, \"hero\"", "FOR i = 1 TO 40\nSET SCROLL (i, 0)\nNEXT",
                      "BEGIN SCENE \"s\"\nDELAY 2\nEND SCENE"});

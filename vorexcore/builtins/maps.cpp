@@ -149,7 +149,7 @@ constexpr Builtin rows[] = {
 }  // namespace
 
 std::shared_ptr<const TileMap> own_map(const ExecContext& context, std::uint8_t layer) {
-    return context.program.graphics->maps.on_layer(layer, room_of(context));
+    return context.program.graphics->map_on(layer, room_of(context));
 }
 
 const std::span<const Builtin> map_builtins = rows;

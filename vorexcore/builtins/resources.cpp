@@ -1,7 +1,10 @@
 #include "vorexcore/builtins/resources.h"
 
+#include <fmt/format.h>
+
 #include "vorexcore/builtins/families.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/world/sprite_world.h"
@@ -77,6 +80,7 @@ bool load_image(ExecContext& context, std::string_view statement, ImageSource so
             return false;
         }
         bus.remember_image(source.name);
+        source.details.whole = source.whole.value_or(ImageSize());
     }
     bus.note_image(source.name, static_cast<std::uint32_t>(frames.value_or(1)), std::move(source.file));
     ImageInfo& info = source.details;
@@ -94,20 +98,31 @@ void forget_image(ExecContext& context, const std::string& name) {
     program.world->forget_image(name, program.slot);
 }
 
-void note_in_scene(const ExecContext& context, const std::string& name) {
+void note_in_scene(ExecContext& context, const std::string& name) {
     const Program& program = context.program;
-    program.graphics->open_scenes.note(context, {SceneStack::Thing::IMAGE, 0, name}, [&] {
+    program.scenes->note(context, {Scenes::Thing::IMAGE, 0, upper_case(name)}, [&]() -> Scenes::Undo {
         GraphicsBus& bus = *program.graphics;
         const auto before = bus.knows_image(name) ? program.world->image(name) : std::nullopt;
-        return [&bus, name, before, frames = bus.image_frames(name),
-                file = bus.image_file(name).value_or("")](ExecContext& context) {
-            if (before) {
-                bus.note_image(name, frames, file);
-                context.program.world->set_image(name, *before, context.program.slot);
-                return;
-            }
-            (void)bus.send(GfxCommand::FreeTexture{name});
-            forget_image(context, name);
+        if (!before)
+            return [&bus, name](ExecContext& ended) {
+                (void)bus.send(GfxCommand::FreeTexture{name});
+                forget_image(ended, name);
+            };
+        const auto copy = [&bus, size = before->whole](const std::string& from, const std::string& to) {
+            return size.width && bus.rasterize_memory_buffer({to, size.width, size.height, {}, from});
+        };
+        std::shared_ptr<const std::string> kept;  // the name under which the screen keeps its picture
+        if (std::string other = fmt::format("{} before scene {}", name, context.scene); copy(name, other))
+            kept.reset(new std::string(std::move(other)), [&bus](const std::string* other) {
+                (void)bus.send(GfxCommand::FreeTexture{*other});
+                delete other;
+            });
+        return [=, &bus, frames = bus.image_frames(name), file = bus.image_file(name)](ExecContext& ended) mutable {
+            bus.note_image(name, frames, file.value_or(""));
+            ended.program.world->set_image(name, *before, ended.program.slot);
+            if (!kept || !copy(*kept, name)) return;
+            kept.reset();  // comes first, since the bus then no longer takes the frames' size for known
+            (void)bus.send(GfxCommand::SetTextureFrameSize{name, before->width, before->height});
         };
     });
 }

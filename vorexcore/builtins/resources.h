@@ -27,6 +27,6 @@ bool load_image(ExecContext& context, std::string_view statement, ImageSource so
 void forget_image(ExecContext& context, const std::string& name);
 
 /// An image of that name is about to be made, which the open scene takes back.
-void note_in_scene(const ExecContext& context, const std::string& name);
+void note_in_scene(ExecContext& context, const std::string& name);
 
 }  // namespace vorex

@@ -11,9 +11,9 @@ namespace {
 
 template <bool fast>
 void scene(const Stmt& s, ExecContext& c) {
-    const std::string name = display(s.args[0].eval(c));
+    s.args[0].eval(c);
     if (c.stopped()) return;
-    begin_scene(c, name, fast);
+    begin_scene(c, fast);
     run_block(s.blocks[0], c);
     end_scene(c);
 }

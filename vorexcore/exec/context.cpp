@@ -65,6 +65,7 @@ std::shared_ptr<ExecContext> ExecContext::make(Program& program, const ExecConte
         made->drawing.saved_layer = parent->drawing.saved_layer;
         made->drawing.text = parent->drawing.text;
         made->parents_base_size = parent->base_size;
+        made->started_in = parent->scene;
     } else {
         made->open_base();  // the others may wait for a thread in their thousands, and need no slots till then
     }

@@ -13,7 +13,6 @@
 #include "vorexchannel/wait.h"
 #include "vorexcore/exec/program.h"
 #include "vorexcore/exec/report.h"
-#include "vorexcore/exec/scene.h"
 #include "vorexcore/exec/shared_reads.h"
 #include "vorexcore/exec/text_settings.h"
 
@@ -268,6 +267,8 @@ public:
     /// Tells what runs here from everything else in this process. Handlers that share a thread begin one each.
     std::uint64_t errand = 0;
     void begin_errand();
+    /// The innermost scene that it has open, and that of the thread which has started it; 0: none.
+    std::uint64_t scene = 0, started_in = 0;
 
     /// Where the thread is among the calls of classic BASIC, and where it jumps.
     struct Control {
@@ -315,11 +316,9 @@ public:
         std::uint8_t saved_layer = 0;  // where drawing goes back to after SET IMAGE
         TextLayers text;
         std::vector<With> with_stack;                 // WITH LAYER and WITH ROOM, innermost last
-        std::vector<Scene> scenes;                    // BEGIN SCENE, innermost last
         std::unique_ptr<MemoryBuffer> memory_buffer;  // BEGIN MEMORYBUFFER, together with RECORDING
     } drawing;
     std::optional<std::string> with_room() const;  // that of the innermost WITH ROOM
-    Scene* scene() { return drawing.scenes.empty() ? nullptr : &drawing.scenes.back(); }
 
     std::optional<std::string> state;      // last set by SET STATE
     std::vector<std::string> state_stack;  // whose handlers are running

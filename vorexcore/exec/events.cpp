@@ -9,7 +9,7 @@
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/reports.h"
-#include "vorexcore/exec/scene.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"
 #include "vorexcore/syntax/tree.h"
@@ -106,6 +106,12 @@ bool RenderCallbacks::remove(std::string_view id) {
     return entries.erase(upper_case(id)) != 0;
 }
 
+std::shared_ptr<const RenderCallbacks::Entry> RenderCallbacks::find(std::string_view id) const {
+    std::lock_guard hold(lock);
+    const auto found = entries.find(upper_case(id));
+    return found == entries.end() ? nullptr : found->second;
+}
+
 void RenderCallbacks::clear() {
     std::lock_guard hold(lock);
     entries.clear();
@@ -124,14 +130,24 @@ static std::string handler_threads(std::string_view event) { return "EVENT:" + u
 
 void register_event(ExecContext& context, std::string_view event, Callback callback, bool takes_arguments) {
     if (context.stopped()) return;
-    context.program.events->set(event, {std::move(callback), takes_arguments});
-    if (Scene* scene = context.scene()) scene->events.push_back(upper_case(event));
+    EventTable& events = *context.program.events;
+    context.program.scenes->note(context, {Scenes::Thing::EVENT, 0, upper_case(event)}, [&] {
+        return [&events, event = std::string(event), before = events.handler(event)](ExecContext&) {
+            before ? events.set(event, *before) : void(events.remove(event));
+        };
+    });
+    events.set(event, {std::move(callback), takes_arguments});
 }
 
 void register_render(ExecContext& context, std::string_view id, Callback callback) {
     if (context.stopped()) return;
-    context.program.render_callbacks->set(id, std::move(callback));
-    if (Scene* scene = context.scene()) scene->renders.push_back(upper_case(id));
+    RenderCallbacks& renders = *context.program.render_callbacks;
+    context.program.scenes->note(context, {Scenes::Thing::RENDER, 0, upper_case(id)}, [&] {
+        return [&renders, id = std::string(id), before = renders.find(id)](ExecContext&) {
+            before ? renders.set(id, before->callback) : void(renders.remove(id));
+        };
+    });
+    renders.set(id, std::move(callback));
 }
 
 void end_handler(ExecContext& context) { context.halted.fetch_or(ExecContext::HALTED); }
@@ -167,17 +183,6 @@ static void refuse_one_more(ExecContext& context, std::string_view statement, st
                    "Let one of them look after many things, and STOP those that are no longer needed.");
 }
 
-/// A scene may last as long as the game, so now and then it forgets the timers that have ended.
-static void note_timer(Scene& scene, const std::string& name, const Program& program) {
-    std::vector<std::string>& names = scene.timers;
-    if (names.size() >= 2 * ThreadTable::most_on_their_own) {
-        std::ranges::sort(names);
-        names.erase(std::unique(names.begin(), names.end()), names.end());
-        std::erase_if(names, [&](const std::string& earlier) { return !program.timers->is_running(earlier); });
-    }
-    names.push_back(name);
-}
-
 bool start_timer(ExecContext& context, std::string_view id, Callback callback, double seconds, bool repeats) {
     const auto tick = [name = upper_case(id), callback = std::move(callback)](ExecContext& own) {
         if (const OnceRun run(callback.once, own, "CALL TIMER", name); run) run_callback(own, callback);
@@ -196,7 +201,6 @@ bool start_timer(ExecContext& context, std::string_view id, std::function<void(E
     const auto interval = duration_of(seconds * 1000);
     std::string name = upper_case(id);
     Program& program = context.program;
-    if (Scene* scene = context.scene()) note_timer(*scene, name, program);
     program.timers->stop(name);
     const bool started = program.timers->start_at_once(
         name, ExecContext::make(program, &context, "timer:" + std::string(id)),
@@ -211,7 +215,6 @@ bool start_timer(ExecContext& context, std::string_view id, std::function<void(E
 void start_program_thread(ExecContext& context, std::string_view id, Callback callback) {
     if (context.stopped()) return;
     std::string name = upper_case(id);
-    if (Scene* scene = context.scene()) scene->threads.push_back(name);
     Program& program = context.program;
     stop_threads(program, name);
     const bool started = program.threads->start_at_once(

@@ -71,6 +71,7 @@ public:
     };
     void set(std::string_view id, Callback callback);
     bool remove(std::string_view id);
+    std::shared_ptr<const Entry> find(std::string_view id) const;
     void clear();
     /// A change during a run takes effect from the next one on.
     std::vector<std::shared_ptr<const Entry>> all() const;

@@ -11,6 +11,7 @@
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/files.h"
 #include "vorexcore/exec/random.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/exec/shared_data.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/records/purchases.h"
@@ -28,6 +29,7 @@ Program::Program()
       services(std::make_unique<ThreadTable>()),
       events(std::make_unique<EventTable>()),
       render_callbacks(std::make_unique<RenderCallbacks>()),
+      scenes(std::make_unique<Scenes>()),
       files(std::make_unique<FileHandles>()),
       databases(std::make_unique<DatabaseHandles>()),
       random(std::make_unique<RandomGenerator>()) {

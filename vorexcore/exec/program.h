@@ -34,6 +34,7 @@ class MusicBank;
 class NetState;
 class RandomGenerator;
 class RenderCallbacks;
+class Scenes;
 class SpriteWorld;
 class SystemChannel;
 class ThreadTable;
@@ -165,6 +166,7 @@ public:
         services;  // the engine's own threads that run the game's code: no STOP ends them
     const std::unique_ptr<EventTable> events;
     const std::unique_ptr<RenderCallbacks> render_callbacks;
+    const std::unique_ptr<Scenes> scenes;
     const std::unique_ptr<FileHandles> files;
     const std::unique_ptr<DatabaseHandles> databases;
     const std::unique_ptr<RandomGenerator> random;

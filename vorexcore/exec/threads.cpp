@@ -245,6 +245,12 @@ void ThreadTable::stop_all() {
     });
 }
 
+void ThreadTable::stop_scene(std::uint64_t scene) {
+    const std::lock_guard hold(lock);
+    for (const auto& run : on_their_own)
+        if (run->context->started_in == scene) run->stop();
+}
+
 bool ThreadTable::is_running(std::string_view name) const {
     return any([&](Run& run) { return run.name == name && !run.asked.stopped(); });
 }

@@ -47,6 +47,8 @@ public:
     /// Asks what runs under that name to stop; false when there is nothing.
     bool stop(std::string_view name);
     void stop_all();
+    /// Those of start_at_once() that a thread has started in that scene.
+    void stop_scene(std::uint64_t scene);
     /// Something of that name is there and was not asked to stop.
     bool is_running(std::string_view name) const;
     /// What is started now has to wait until something else has ended.

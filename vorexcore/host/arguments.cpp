@@ -8,6 +8,7 @@
 #include <string>
 
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
@@ -103,9 +104,10 @@ bool fit_floats(std::initializer_list<double> numbers, std::string_view statemen
 
 bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {
     const Program& program = context.program;
-    if (!program.net || program.world->may_change(program.slot, sprite)) return true;
-    context.report(statement, Report::sprite_not_yours, {sprite});
-    return false;
+    if (program.net && !program.world->may_change(program.slot, sprite))
+        return context.report(statement, Report::sprite_not_yours, {sprite}), false;
+    program.scenes->note(context, {Scenes::Thing::SPRITE, sprite});
+    return true;
 }
 
 bool require_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {

@@ -1,9 +1,11 @@
 #include "vorexcore/host/scenes.h"
 
 #include <algorithm>
+#include <span>
 
-#include "vorexcore/exec/events.h"
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/exec/scenes.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/value/array.h"
@@ -48,62 +50,56 @@ void show_again(ExecContext& context, SpriteId sprite) {
     }
 }
 
-void restore_sprites(ExecContext& context, const SceneSnapshot& snapshot) {
+void tell_of_end(ExecContext& context, const SpriteWorld::SceneEnd& end, std::span<const SpriteId> wore_shaders) {
     const Program& program = context.program;
-    SpriteWorld& world = *program.world;
-    std::vector<SpriteId> wore_shaders = world.sprites_of_program(program.slot);
-    std::erase_if(wore_shaders, [&](SpriteId sprite) { return !world.sprite_shader(sprite); });
-    const auto end = channel_blocking([&] { return world.end_scene(program.slot, snapshot, context.errand); });
     for (const auto& gone : end.gone) tell(program, gone);
     for (const SpriteId sprite : end.restored) {
         show_again(context, sprite);
-        if (auto shader = world.sprite_shader(sprite))
+        if (auto shader = program.world->sprite_shader(sprite))
             (void)program.graphics->set_sprite_shader(std::move(*shader));
         else if (std::ranges::count(wore_shaders, sprite))
             (void)program.graphics->set_sprite_shader({.id = sprite});
     }
 }
 
-// ---- what was made meanwhile ----
-
-void stop_callbacks(Program& program, const Scene& scene) {
-    for (const std::string& name : scene.threads) stop_threads(program, name);
-    for (const std::string& name : scene.timers) stop_timers(program, name);
-    for (const std::string& name : scene.renders) stop_renders(program, name);
-    for (const std::string& name : scene.events) program.events->remove(name);
-}
-
 }  // namespace
 
-void begin_scene(ExecContext& context, std::string name, bool fast) {
+void begin_scene(ExecContext& context, bool fast) {
     Program& program = context.program;
-    Scene scene{.name = std::move(name),
-                .layer_at_begin = context.drawing.current_layer,
-                .text_at_begin = context.drawing.text};
-    const auto sprites = channel_blocking([&] { return program.world->begin_scene(program.slot); });
-    scene.restore_sprites = [&context, sprites] { restore_sprites(context, *sprites); };
+    Scenes& scenes = *program.scenes;
     channel_blocking([&] {
-        program.graphics->open_scenes.begin(context, [&] {
+        scenes.begin(context, [&] {
             tell(program, fast ? GfxCommand(C::SceneSnapshotFast{}) : C::SceneSnapshot{});
             if (side_of(program) == Side::HOST) program.net->push_room_tilemaps(fast);
+            return program.world->begin_scene(program.slot);
         });
     });
-    context.drawing.scenes.push_back(std::move(scene));
+    scenes.note(context, {Scenes::Thing::DRAWING, context.scene}, [&] {
+        return [layer = context.drawing.current_layer, text = context.drawing.text](ExecContext& ended) {
+            ended.drawing.current_layer = layer;
+            ended.drawing.text = text;
+        };
+    });
 }
 
 void end_scene(ExecContext& context) {
-    if (context.drawing.scenes.empty()) return;
+    if (!context.scene) return;
     Program& program = context.program;
-    Scene scene = std::move(context.drawing.scenes.back());
-    context.drawing.scenes.pop_back();
-    SceneStack& open = program.graphics->open_scenes;
-    stop_callbacks(program, scene);
-    for (const auto& undo : channel_blocking([&] { return open.take_back(context); })) undo(context);
-    scene.restore_sprites();
-    context.drawing.text = std::move(scene.text_at_begin);
-    context.drawing.current_layer = scene.layer_at_begin;
+    SpriteWorld& world = *program.world;
+    program.threads->stop_scene(context.scene);
+    program.timers->stop_scene(context.scene);
+    std::vector<SpriteId> wore_shaders = world.sprites_of_program(program.slot);
+    std::erase_if(wore_shaders, [&](SpriteId sprite) { return !world.sprite_shader(sprite); });
+    SpriteWorld::SceneEnd end;
+    auto undone = channel_blocking([&] {
+        return program.scenes->take_back(context, [&](const SceneSnapshot& before, const Scenes::Things* others) {
+            end = world.end_scene(program.slot, before, context.errand, others);
+        });
+    });
+    for (Scenes::Undo& undo : undone) std::exchange(undo, {})(context);
+    tell_of_end(context, end, wore_shaders);
     channel_blocking([&] {
-        open.end(context, [&program] {
+        program.scenes->end(context, [&program] {
             tell(program, C::SceneRestore{});
             if (side_of(program) == Side::HOST) program.net->pop_room_tilemaps();
         });

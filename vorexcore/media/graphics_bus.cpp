@@ -72,15 +72,15 @@ void GraphicsBus::note_layers(const GfxCommand& command) {
     if (const auto* scroll = value.get_if<C::SetScroll>())
         scrolls[scroll->layer] = {scroll->x, scroll->y};
     else if (touch.frees)
-        layers.erase(*touch.layer), scrolls.erase(*touch.layer), maps.free_layer(*touch.layer);
+        layers.erase(*touch.layer), scrolls.erase(*touch.layer), shown_maps.erase(*touch.layer);
     else if (touch.layer)
         layers[*touch.layer].apply(command);
     else if (value.get_if<C::ResetLayers>())
-        layers.clear(), scrolls.clear(), maps.reset_layers();
+        layers.clear(), scrolls.clear(), shown_maps.clear();
     else if (value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>())
-        scenes.emplace_back(layers, scrolls), maps.begin_scene();
+        scenes.emplace_back(layers, scrolls, shown_maps);
     else if (value.get_if<C::SceneRestore>() && !scenes.empty())
-        std::tie(layers, scrolls) = std::move(scenes.back()), scenes.pop_back(), maps.end_scene();
+        std::tie(layers, scrolls, shown_maps) = std::move(scenes.back()), scenes.pop_back();
 }
 
 bool GraphicsBus::has_layer(std::uint8_t layer) const {
@@ -98,6 +98,22 @@ std::pair<float, float> GraphicsBus::layer_scroll(std::uint8_t layer) const {
     std::lock_guard hold(lock);
     const auto found = scrolls.find(layer);
     return found == scrolls.end() ? std::pair(0.0f, 0.0f) : found->second;
+}
+
+void GraphicsBus::put_map(std::uint8_t layer, std::string room, std::shared_ptr<const TileMap> map) {
+    std::lock_guard hold(lock);
+    auto& shown = shown_maps[layer];
+    std::erase_if(shown, [&](const ShownMap& old) { return old.room == room; });
+    shown.insert(shown.begin(), {std::move(room), std::move(map)});
+}
+
+std::shared_ptr<const TileMap> GraphicsBus::map_on(std::uint8_t layer, std::string_view room) const {
+    std::lock_guard hold(lock);
+    const auto found = shown_maps.find(layer);
+    if (found == shown_maps.end()) return nullptr;
+    for (const ShownMap& one : found->second)
+        if (one.room == room || one.room == "_global") return one.map;
+    return found->second.front().map;
 }
 
 // ---- frames ----

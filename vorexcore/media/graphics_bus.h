@@ -17,7 +17,6 @@
 #include "vorexcore/media/layer_state.h"
 #include "vorexcore/media/map_tables.h"
 #include "vorexcore/media/palette.h"
-#include "vorexcore/media/scene_stack.h"
 #include "vorexgfx-protocol/channel.h"
 
 namespace vorex {
@@ -121,8 +120,11 @@ public:
     bool has_layer(std::uint8_t layer) const;
     LayerState layer_state(std::uint8_t layer) const;
     std::pair<float, float> layer_scroll(std::uint8_t layer) const;
-    MapTables maps;  // a map goes with its layer, and comes back at the end of a scene
-    SceneStack open_scenes;
+    /// In place of the one on that layer in that room. It goes with the layer.
+    void put_map(std::uint8_t layer, std::string room, std::shared_ptr<const TileMap> map);
+    /// The last one that was put there for the room or for every room; failing that, for any. Null if there is none.
+    std::shared_ptr<const TileMap> map_on(std::uint8_t layer, std::string_view room) const;
+    MapTables maps;
 
     // ---- colours ----
 
@@ -171,7 +173,12 @@ private:
     std::map<Thing, std::map<std::size_t, std::string>> shown;  // what was last set on each, by the kind of command
     std::map<std::uint8_t, LayerState> layers;
     std::map<std::uint8_t, std::pair<float, float>> scrolls;
-    std::vector<std::pair<decltype(layers), decltype(scrolls)>> scenes;
+    struct ShownMap {
+        std::string room;
+        std::shared_ptr<const TileMap> map;
+    };
+    std::map<std::uint8_t, std::vector<ShownMap>> shown_maps;  // the newest first
+    std::vector<std::tuple<decltype(layers), decltype(scrolls), decltype(shown_maps)>> scenes;
     std::map<std::uint8_t, GfxCommand::SetLayerShader> layer_shaders;
     std::map<std::string, std::shared_ptr<const ShaderInfo>, std::less<>> shaders;
     Images images;

@@ -1,4 +1,4 @@
-// The tile maps of one program: those that it has defined by name, and those that its screen layers show.
+// The tile maps that a program has defined by name.
 #pragma once
 #include <map>
 #include <memory>
@@ -51,33 +51,14 @@ public:
     /// In place of the one on that screen layer in that room.
     void add_tilemap_mount(std::string_view name, Mount mount);
     std::vector<Mount> mounts(std::string_view name) const;
-    /// The layer is still there, and no other map is on it.
-    bool is_mounted(std::string_view name, const Mount& mount) const;
-
-    void put_on_layer(std::uint8_t layer, std::string room, std::shared_ptr<const TileMap> map);
-    /// The last one that was put there for the room or for every room; failing that, for any. Null if there is none.
-    std::shared_ptr<const TileMap> on_layer(std::uint8_t layer, std::string_view room) const;
-    void free_layer(std::uint8_t layer);
-    void reset_layers();
-    void begin_scene();
-    void end_scene();
 
 private:
     struct Defined {
         std::shared_ptr<const TilemapDef> definition;
         std::vector<Mount> mounts;
     };
-    struct Shown {
-        std::string room;
-        std::shared_ptr<const TileMap> map;
-        std::string name = {};  // if the program has defined it
-    };
-    using Layers = std::map<std::uint8_t, std::vector<Shown>>;  // the newest first
-
     mutable std::mutex lock;
     std::map<std::string, Defined, std::less<>> defined;
-    Layers layers;
-    std::vector<Layers> scenes;
 };
 
 }  // namespace vorex

@@ -25,6 +25,7 @@ struct TileMap {
     std::vector<GfxTileAnimation> animations;
     std::vector<Rows> layers;  // a screen layer shows the first
     Texts meta;
+    std::string defined_as;  // the TILEMAP that the program has made it from
 
     std::optional<std::int32_t> tile(std::int64_t column, std::int64_t row, std::int64_t layer = 0) const;
     /// Nothing outside the map.

@@ -1,5 +1,6 @@
 // Which room a player is in, and what they therefore see.
 #include <algorithm>
+#include <tuple>
 
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/world/sprite.h"
@@ -196,11 +197,18 @@ bool NetState::has_shaders(ProgramSlot player) const {
 
 void NetState::change_scenes(const Recipients& whose, const std::function<void()>& change) {
     std::unique_lock hold(lock);
-    std::vector<std::pair<const Player*, RoomScenes::Scene>> shown;
+    std::vector<std::tuple<const Player*, std::string, RoomScenes::Scene>> shown;
     for (const auto& [slot, player] : players)
-        if (player.view && whose(player.record)) shown.emplace_back(&player, scenes.scene(player.record.room));
+        if (const std::string& room = player.record.room; player.view && whose(player.record))
+            shown.emplace_back(&player, room, scenes.scene(room));
     change();
-    for (auto& [player, before] : shown) player->view->put(std::move(before), scenes.scene(player->record.room));
+    for (auto& [player, room, before] : shown) {
+        RoomScenes::Scene now = scenes.scene(player->record.room);
+        if (room == player->record.room)
+            player->view->put(std::move(before), std::move(now));
+        else
+            player->view->enter(std::move(before), std::move(now));
+    }
 }
 
 void NetState::change_layers(const std::string& room, std::span<const GfxCommand> commands,

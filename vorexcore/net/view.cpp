@@ -120,7 +120,10 @@ std::vector<View::Scrolled> View::put(const GfxCommand& command, const SharedMes
     const std::lock_guard hold(lock);
     std::vector<Scrolled> scrolled = put_now(command, message);
     if (command.value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>()) {
-        scenes.push_back({offsets, room, !command.value.get_if<C::SceneSnapshot>()});
+        Scene scene{offsets, uncovered(room), !command.value.get_if<C::SceneSnapshot>()};
+        if (!scene.is_fast)
+            for (const auto& [layer, its] : room) scene.covered.insert(layer);
+        scenes.push_back(std::move(scene));
     } else if (command.value.get_if<C::SceneRestore>() && !scenes.empty()) {
         // Another thread may scroll while a scene begins or ends. What counts is the order in which the client hears.
         Scene before = std::move(scenes.back());
@@ -148,10 +151,22 @@ void View::put(RoomScenes::Scene shown, RoomScenes::Scene next) {
     put_now(std::move(shown), std::move(next));
 }
 
+void View::enter(RoomScenes::Scene shown, RoomScenes::Scene next) {
+    const std::lock_guard hold(lock);
+    RoomScenes::Scene seen = uncovered(shown);
+    for (const auto& [layer, its] : next)
+        if (its.filled != shown[layer].filled)
+            for (Scene& scene : scenes) scene.covered.erase(layer);
+    put_now(std::move(seen), std::move(next));
+}
+
+RoomScenes::Scene View::uncovered(RoomScenes::Scene room) const {
+    std::erase_if(room, [&](const auto& layer) { return covers(layer.first); });
+    return room;
+}
+
 void View::put_now(RoomScenes::Scene shown, RoomScenes::Scene next) {
-    const auto is_covered = [&](const auto& layer) { return covers(layer.first); };
-    std::erase_if(shown, is_covered), std::erase_if(next, is_covered);
-    const auto changes = RoomScenes::transition(std::move(shown), std::move(next));
+    const auto changes = RoomScenes::transition(uncovered(std::move(shown)), uncovered(std::move(next)));
     for (const SharedMessage& change : changes) outbox->put_or_warn(change);
     if (!changes.empty()) scrolls.clear();
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "vorexchannel/fair_mutex.h"
@@ -74,6 +75,8 @@ public:
                                         RoomScenes::Scene before = {}, const RoomScenes::Messages& worn = {});
     /// What takes the screen from one picture of the host's to another.
     void put(RoomScenes::Scene shown, RoomScenes::Scene next);
+    /// The same for a player who goes to another room. Layers that only that has weren't there when a scene began.
+    void enter(RoomScenes::Scene shown, RoomScenes::Scene next);
     /// The player's own part in a change to such a layer, which a scene shows.
     void put_in_scene(std::uint8_t layer, const SharedMessage& message);
 
@@ -82,13 +85,14 @@ public:
 private:
     struct Scene {
         ScrollOffsets offsets;
-        RoomScenes::Scene room;
-        bool is_fast;  // the host's layers stay on the screen
+        RoomScenes::Scene room;          // as the screen showed it
+        bool is_fast;                    // the host's layers stay there
+        std::set<std::uint8_t> covered;  // of the host's, until its end
     };
     bool covers(std::uint8_t layer) const {
-        return std::ranges::any_of(scenes,
-                                   [&](const Scene& scene) { return !scene.is_fast && scene.room.contains(layer); });
+        return std::ranges::any_of(scenes, [&](const Scene& scene) { return scene.covered.contains(layer); });
     }
+    RoomScenes::Scene uncovered(RoomScenes::Scene room) const;
     std::vector<Scrolled> put_now(const GfxCommand& command, const SharedMessage& message);
     void put_now(RoomScenes::Scene shown, RoomScenes::Scene next);
     bool knows(const GfxCommand::SetScroll& scroll) const;

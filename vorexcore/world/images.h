@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "vorexcore/media/image.h"
+
 namespace vorex {
 
 /// An image as the world knows it. Durations and boxes come from Aseprite files, one for each frame.
@@ -16,6 +18,7 @@ struct ImageInfo {
     std::vector<std::uint32_t> durations_ms;
     using Boxes = std::vector<std::optional<std::array<double, 4>>>;
     std::vector<std::pair<std::string, Boxes>> slices;
+    ImageSize whole;  // of the picture that the program has given to the screen; none: clients have it themselves
 };
 
 }  // namespace vorex

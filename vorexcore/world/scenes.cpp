@@ -49,21 +49,7 @@ static void take_game(To& to, From&& from) {
     to.exact = from.exact;
 }
 
-OpenScenes::Closed OpenScenes::close(const SceneSnapshot& scene) {
-    const auto closed = std::ranges::find(all, &scene, [](const Scene& one) { return one.begun.get(); });
-    if (closed == all.end()) return {{std::shared_ptr<void>(), &scene}};  // one may end again
-    Closed ended{closed->puts_back};
-    if (const auto next = std::next(closed); next != all.end()) {
-        ended.until = next->begun;
-        next->puts_back = ended.before;
-    }
-    all.erase(closed);
-    return ended;
-}
-
 std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot program) const {
-    OpenScenes& open = world->scenes[program];
-    const std::scoped_lock in_turn(open.lock);
     auto scene = std::make_shared<SceneSnapshot>();
     const auto count = [&] { return world->data(program).sprites.size(); };
     // The system gives much memory slowly, so that is asked for before the lock.
@@ -90,7 +76,6 @@ std::shared_ptr<const SceneSnapshot> SpriteWorld::begin_scene(ProgramSlot progra
             scene->shapes.emplace_back(SceneSnapshot::SavedShape{name, shape.behavior, shape.points, shape.released});
         for (const Sprite& runner : shape.runners) take_game(saved.runners.emplace_back(), runner);
     }
-    open.all.push_back({scene, scene});
     return scene;
 }
 
@@ -137,13 +122,11 @@ static void restore_shapes(SpriteWorld::World& world, ProgramSlot program,
 }
 
 /// Those that the program had and has no more, anew.
-SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnapshot& before,
-                                                                 const SceneSnapshot* until) const {
+SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnapshot& before) const {
     World::BoundarySets missing;
     {
         const std::scoped_lock held(lock);
-        std::ranges::copy_if(before.boundaries, std::back_inserter(missing),
-                             [&](auto& set) { return !set->in_force && !(until && until->has(set)); });
+        std::ranges::copy_if(before.boundaries, std::back_inserter(missing), [](auto& set) { return !set->in_force; });
     }
     for (auto& set : missing) {
         auto anew = std::make_shared<BoundarySet>(set->program, set->tag);
@@ -153,44 +136,40 @@ SpriteWorld::World::BoundarySets SpriteWorld::missing_boundaries(const SceneSnap
     return missing;
 }
 
-SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& scene, std::uint64_t errand) {
-    OpenScenes& open = world->scenes[program];
-    const std::scoped_lock in_turn(open.lock);
-    const OpenScenes::Closed closed = open.close(scene);
-    const SceneSnapshot &before = *closed.before, *until = closed.until.get();
+SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand,
+                                             const Scenes::Things* others) {
+    const auto is_others = [&](SpriteId sprite) { return others && others->contains({Scenes::Thing::SPRITE, sprite}); };
+    const auto has_others = [&](const std::shared_ptr<BoundarySet>& set) {
+        return others && others->contains({Scenes::Thing::BOUNDARIES, 0, set->tag});
+    };
     SceneEnd end;
     std::unordered_set<SpriteId> kept;
     for (const SavedSprite& saved : before.sprites) kept.insert(saved.id);
-    std::vector<SavedSprite> sprites = before.sprites;   // copying takes time
-    std::unordered_map<SpriteId, std::uint64_t> births;  // of those that were there when the next scene began
-    if (until)
-        for (const SavedSprite& saved : until->sprites) births.emplace(saved.id, saved.birth);
-    std::erase_if(sprites, [&](const SavedSprite& saved) { return births.contains(saved.id); });
+    std::vector<SavedSprite> sprites = before.sprites;  // copying takes time
 
-    World::BoundarySets back = missing_boundaries(before, until);
+    World::BoundarySets back = missing_boundaries(before);
+    std::erase_if(back, has_others);
     World::BoundarySets gone;  // until the lock is free, since giving back their memory takes time, too
     Work held(*this);
     world->prepare(back, held);
-    gone = world->take_boundaries(program, {},
-                                  [&](const auto& set) { return !before.has(set) && (!until || until->has(set)); });
+    gone = world->take_boundaries(program, {}, [&](auto& set) { return !before.has(set) && !has_others(set); });
     world->put_in_force(gone, false);
     world->put_in_force(back, true);
     std::vector<Sprite*> now = world->data(program).sprites;
     std::ranges::sort(now, {}, &Sprite::id);
     for (Sprite* sprite : now) {
+        if (is_others(sprite->id)) continue;
         if (kept.contains(sprite->id)) {
-            if (!until) world->end_run(*sprite);
-        } else if (const auto made = births.find(sprite->id);
-                   !until || (made != births.end() && made->second == sprite->birth)) {
+            world->end_run(*sprite);
+        } else {
             end.gone.push_back({sprite->id});
             world->remove(*sprite, errand);
         }
     }
     const std::uint64_t passed = world->tick - before.tick;
     for (SavedSprite& saved : sprites) {
-        if (!world->may_change(program, saved.id)) continue;  // somebody else has taken the number meanwhile
+        if (is_others(saved.id) || !world->may_change(program, saved.id)) continue;  // taken meanwhile
         Sprite* there = world->find(saved.id);
-        if (there && until) continue;  // somebody has made it anew
         if (there && there->state.room != saved.state.room) end.gone.push_back({saved.id});
         Sprite& sprite = there ? *there : world->create(program, saved.id);
         world->hang(sprite, nullptr);
@@ -214,7 +193,7 @@ SpriteWorld::SceneEnd SpriteWorld::end_scene(ProgramSlot program, const SceneSna
     for (const SpriteId id : end.restored) restored.push_back(world->find(id));
     world->set_up(restored);
 
-    if (!until) restore_shapes(*world, program, before.shapes);
+    if (!others) restore_shapes(*world, program, before.shapes);
     world->take_from_grid(gone, held);
     return end;
 }

@@ -366,11 +366,6 @@ std::vector<std::pair<SpriteId, Audience>> SpriteWorld::remove_sprites(ProgramSl
 
 void SpriteWorld::remove_program(ProgramSlot program) {
     {
-        OpenScenes& open = world->scenes[program];
-        const std::scoped_lock in_turn(open.lock);
-        open.all.clear();
-    }
-    {
         const std::scoped_lock held(lock);
         for (auto& [tag, set] : world->data(program).boundaries) set->in_force = true;  // whatever was on its way
     }

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "vorexchannel/fair_mutex.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/world/basics.h"
 #include "vorexcore/world/behaviors.h"
 #include "vorexcore/world/patterns.h"
@@ -318,7 +319,7 @@ public:
     /// Defines its behaviours and patterns and makes its sprites, all or nothing. Answers the sprites, the root first.
     std::variant<std::vector<SpriteId>, RigRefusal> load_rig(ProgramSlot program, Rig rig);
 
-    // ---- scenes: they begin and end one after the other, so call both inside channel_blocking() ----
+    // ---- scenes: see exec/scenes.h ----
 
     /// All that the program itself has in the world.
     std::shared_ptr<const SceneSnapshot> begin_scene(ProgramSlot program) const;
@@ -326,8 +327,10 @@ public:
         std::vector<GfxCommand::DisableSprite> gone;  // from the world, or from the room where players have seen it
         std::vector<SpriteId> restored;               // players get `EnableSprite` and `SetSprite` for each
     };
-    /// Takes away what the program has made since and puts the rest back as it was.
-    SceneEnd end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand = 0);
+    /// Takes away what the program has made since and puts the rest back as it was. What `others` names stays as it is,
+    /// and without them also what no sprite shows.
+    SceneEnd end_scene(ProgramSlot program, const SceneSnapshot& before, std::uint64_t errand = 0,
+                       const Scenes::Things* others = nullptr);
 
     // ---- a program's turn after a step ----
 
@@ -369,8 +372,7 @@ private:
     };
 
     void remove_boundaries(ProgramSlot program, std::optional<std::string_view> tag);
-    std::vector<std::shared_ptr<BoundarySet>> missing_boundaries(const SceneSnapshot& before,
-                                                                 const SceneSnapshot* until) const;
+    std::vector<std::shared_ptr<BoundarySet>> missing_boundaries(const SceneSnapshot& before) const;
     template <class Fits>
     std::vector<SpriteId> all_that(Fits fits) const;
     template <class Answer>

@@ -209,21 +209,6 @@ struct NamedShape {
     bool released = false;        // the program has let go of it, and only polygons hold it
 };
 
-/// Those of a program that are open, in the order in which they began. Scenes of several threads may overlap: one that
-/// ends before the next takes back only what it has made or removed until that began, and hands on the rest.
-struct OpenScenes {
-    struct Scene {
-        std::shared_ptr<const SceneSnapshot> begun, puts_back;
-    };
-    std::mutex lock;  // while one begins or ends; taken before the world's
-    std::vector<Scene> all;
-
-    struct Closed {
-        std::shared_ptr<const SceneSnapshot> before, until;  // where the next one began, if there is one
-    };
-    Closed close(const SceneSnapshot& scene);
-};
-
 struct ProgramData {
     std::vector<Sprite*> sprites;                                   // in no order
     std::map<std::string, BehaviorPointer, std::less<>> behaviors;  // by their names in upper case
@@ -394,7 +379,6 @@ struct SpriteWorld::World {
     std::map<std::string, Image, std::less<>> images;
     std::map<std::string, std::string> image_spellings;  // by the name in capitals: as it was last written
     std::array<std::unique_ptr<ProgramData>, 256> programs;
-    std::array<OpenScenes, 256> scenes;  // by program
     std::uint64_t shapes_made = 0;
 
     // ---- sprites: sprite_world.cpp ----

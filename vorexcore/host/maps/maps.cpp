@@ -90,7 +90,7 @@ bool show(Call& call, const Placed& placed, const LayerState& settings) {
                                         mount.wrap_y});
     std::ranges::move(layer_settings_commands(settings, mount.layer), std::back_inserter(commands));
 
-    bus.maps.put_on_layer(mount.layer, mount.room, map);
+    bus.put_map(mount.layer, mount.room, map);
     if (side_of(call.program) == Side::HOST)
         call.program.net->record_room_mount(mount.room, mount.layer, map, commands);
     if (only_in_room && !is_in_room(call.program, mount.room)) return true;
@@ -161,10 +161,12 @@ bool create_from_file(Call& call, const std::string& file, const Selector& selec
 // ---- from a TILEMAP ----
 
 /// The layer as the program's arrays now hold it; null after a report.
-std::shared_ptr<const TileMap> read_tile_layer(Call& call, const TilemapDef& definition, std::int64_t index) {
+std::shared_ptr<const TileMap> read_tile_layer(Call& call, const std::string& name, const TilemapDef& definition,
+                                               std::int64_t index) {
     if (index >= std::ssize(definition.layers))
         return call.context.report(Report::tile_layer_index_missing, {index}), nullptr;
     TileMap map = frame_of(definition.base);
+    map.defined_as = name;
     if (const auto& bound = definition.layers[index].tiles) {
         const GameValue array = bound->value();
         if (!array.is_set()) return call.context.report(Report::tilemap_array_gone, {bound->name()}), nullptr;
@@ -187,7 +189,7 @@ bool mount_tile_layers(Call& call, const std::string& name, const TilemapDef& de
                        bool (*show_one)(Call&, const Placed&)) {
     std::vector<Placed> all;
     for (Mount& mount : mounts) {
-        auto map = read_tile_layer(call, definition, mount.tile_layer);
+        auto map = read_tile_layer(call, name, definition, mount.tile_layer);
         if (!map) return false;
         all.push_back({std::move(mount), std::move(map), true});
     }
@@ -271,6 +273,13 @@ bool show_again(Call& call, const Placed& placed) {
                                                : program.graphics->layer_state(mount.layer));
 }
 
+/// The layer is still there, and no other map is on it.
+bool is_shown(const Program& program, const std::string& name, const Mount& mount) {
+    const auto map = side_of(program) == Side::HOST ? program.net->room_map(mount.room, mount.layer)
+                                                    : program.graphics->map_on(mount.layer, mount.room);
+    return map && map->defined_as == name;
+}
+
 bool update_map(Call& call) {
     const std::string name = call.text(N::name);
     const MapTables& maps = call.program.graphics->maps;
@@ -291,7 +300,7 @@ bool update_map(Call& call) {
         if (mounts.empty() && run->last) return call.refuse(Report::update_map_range, {low, high, name});
         if (mounts.empty()) return call.refuse(Report::update_map_layer, {low, name});
     }
-    std::erase_if(mounts, [&](const Mount& mount) { return !maps.is_mounted(name, mount); });
+    std::erase_if(mounts, [&](const Mount& mount) { return !is_shown(call.program, name, mount); });
     // Each goes back to the room that shows it, unless the statement stands in a WITH ROOM block.
     if (call.context.with_room())
         for (Mount& mount : mounts) mount.room = layer_room(call.context);

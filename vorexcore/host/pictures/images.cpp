@@ -28,9 +28,13 @@ bool read_frame_size(Call& call, std::optional<ImageSize>& frame) {
 }
 
 /// An image whose pixels no file holds, in place of any other of that name.
-void note_image(Call& call, const std::string& name, ImageSize size, std::uint32_t frames = 1) {
+void note_image(Call& call, const std::string& name, ImageSize size, std::uint32_t frames = 1,
+                std::optional<ImageSize> whole = {}) {
     call.program.graphics->note_image(name, frames, {});
-    call.program.world->set_image(name, {size.width, size.height, frames}, call.program.slot);
+    if (frames == 1 && !whole) whole = size;
+    call.program.world->set_image(
+        name, {.width = size.width, .height = size.height, .frames = frames, .whole = whole.value_or(ImageSize())},
+        call.program.slot);
 }
 
 // ---- LOADIMG ----
@@ -111,7 +115,7 @@ void new_image(Call& call) {
     note_in_scene(call.context, name);
     if (!send_graphics(call, C::CreateTexture{name, size->width, size->height, static_cast<std::int32_t>(*color)}))
         return;
-    note_image(call, name, frame.value_or(*size));
+    note_image(call, name, frame.value_or(*size), 1, size);
     if (!frame) return;
     if (const auto cut = call.program.graphics->send(C::SetTextureFrameSize{name, frame->width, frame->height}); !cut)
         call.context.report_resource("NEWIMAGE SPRITESHEET", cut.error());

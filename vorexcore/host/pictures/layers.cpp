@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/pictures/images.h"
 #include "vorexcore/host/pictures/shader_settings.h"
@@ -71,7 +72,7 @@ C::SetLayerPlane read_plane(Call& call, std::uint8_t layer) {
 
 void put_shader(Call& call, const C::SetLayerShader& command) {
     GraphicsBus& bus = *call.program.graphics;
-    bus.open_scenes.note(call.context, {SceneStack::Thing::SHADER, command.id}, [&] {
+    call.program.scenes->note(call.context, {Scenes::Thing::SHADER, command.id}, [&] {
         return [&bus, before = bus.layer_shader(command.id)](ExecContext&) { (void)bus.set_layer_shader(before); };
     });
     if (const auto put = bus.set_layer_shader(command); !put) call.refuse(put.error(), {}, shader_statement);
@@ -162,7 +163,7 @@ std::string layer_room(const ExecContext& context) {
 
 void note_in_scene(const ExecContext& context, std::uint8_t layer) {
     const std::string room = layer_room(context);
-    context.program.graphics->open_scenes.note(context, {SceneStack::Thing::LAYER, layer, room}, [&] {
+    context.program.scenes->note(context, {Scenes::Thing::LAYER, layer, room}, [&] {
         return [layer, room](ExecContext& context) {
             const Program& program = context.program;
             (void)program.graphics->send(C::DestroyLayer{layer});

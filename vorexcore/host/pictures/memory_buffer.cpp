@@ -60,8 +60,10 @@ void end_memory_buffer(ExecContext& context) {
     const auto made = bus.rasterize_memory_buffer(
         {buffer->name, buffer->width, buffer->height, std::move(buffer->commands), std::move(buffer->from)});
     if (!made) return context.report_resource("MEMORYBUFFER", made.error());
-    context.program.world->set_image(buffer->name, {.width = buffer->width, .height = buffer->height, .frames = 1},
-                                     context.program.slot);
+    context.program.world->set_image(
+        buffer->name,
+        {.width = buffer->width, .height = buffer->height, .frames = 1, .whole = {buffer->width, buffer->height}},
+        context.program.slot);
     bus.remember_image(buffer->name);
 }
 

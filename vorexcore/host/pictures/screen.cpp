@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/pictures/console.h"
 #include "vorexcore/host/pictures/graphics.h"
@@ -46,7 +47,8 @@ void screen(Call& call) {
     }
     for (const Name scale : {N::scale_x, N::scale_y})
         if (const auto given = call.value(scale); given && given->is_text() && !parse_number_text(given->text()))
-            return void(call.refuse("a scale must be a number", "The title stands last: SCREEN 320, 200, 2, 2, \"Cave\""));
+            return void(
+                call.refuse("a scale must be a number", "The title stands last: SCREEN 320, 200, 2, 2, \"Cave\""));
     if (call.given(N::title)) bus.set_window_title(call.text(N::title));
     if (!succeeded(call, bus.create_window(window))) return;
     call.context.drawing.screen_width = window.native ? bus.width() : window.width;
@@ -98,7 +100,7 @@ void palette(Call& call) {
     const auto color = color_of(parts);
     if (!color) return void(call.refuse(Report::palette_component_count, {parts.size()}));
     GraphicsBus& bus = *call.program.graphics;
-    bus.open_scenes.note(call.context, {SceneStack::Thing::COLOR, std::size_t(index)}, [&] {
+    call.program.scenes->note(call.context, {Scenes::Thing::COLOR, std::uint64_t(index)}, [&] {
         return [&bus, index, before = bus.palette.at(index)](ExecContext&) {
             if (bus.palette.at(index) == before) return;
             bus.palette.set(index, before);

@@ -59,6 +59,7 @@ void boundary_add(Call& call) {
     made.y2 = float(range->end.at(1));
     if (const auto layer = call.value(N::layer))
         if (!(made.layer = expect_layer_number(*layer, call.statement.name, call.context))) return;
+    call.program.scenes->note(call.context, {Scenes::Thing::BOUNDARIES, 0, made.tag});
     call.program.world->add_boundaries(call.program.slot, {std::move(made)});
 }
 
@@ -74,7 +75,10 @@ void boundary_add_from(Call& call) {
     if (const auto* fault = std::get_if<BoundaryEntryFault>(&all))
         return void(fault->slope ? call.refuse(Report::boundaries_slope, {fault->tag, *fault->slope})
                                  : call.refuse(Report::boundaries_enclosure_slope, {fault->tag}));
-    call.program.world->add_boundaries(call.program.slot, std::get<std::vector<Boundary>>(std::move(all)));
+    auto& boundaries = std::get<std::vector<Boundary>>(all);
+    for (const Boundary& one : boundaries)
+        call.program.scenes->note(call.context, {Scenes::Thing::BOUNDARIES, 0, one.tag});
+    call.program.world->add_boundaries(call.program.slot, std::move(boundaries));
 }
 
 void boundary_delete(Call& call) { call.program.world->delete_boundaries(call.program.slot, call.text(N::tag)); }

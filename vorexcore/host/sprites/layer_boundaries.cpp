@@ -85,6 +85,7 @@ bool add_from_layer(Call& call) {
     boundaries.reserve(pieces->size());
     for (const auto& [x1, y1, x2, y2, slope] : *pieces)
         boundaries.push_back({tag, room, layer, x1, y1, x2, y2, solid, false, false, slope});
+    call.program.scenes->note(call.context, {Scenes::Thing::BOUNDARIES, 0, tag});
     call.program.world->add_boundaries(call.program.slot, std::move(boundaries));
     return true;
 }

@@ -106,10 +106,12 @@ void load(Call& call, RigFile file, std::optional<SpriteId> onto = {}) {
 
     const auto loaded = program.world->load_rig(program.slot, std::move(rig));
     if (const auto* refusal = std::get_if<RigRefusal>(&loaded)) return report_refusal(call, *refusal, onto.value_or(0));
-    for (const SpriteId sprite : std::get<std::vector<SpriteId>>(loaded))
+    for (const SpriteId sprite : std::get<std::vector<SpriteId>>(loaded)) {
+        program.scenes->note(call.context, {Scenes::Thing::SPRITE, sprite});
         if (auto whole = program.world->set_sprite_record(sprite))
             if (!send_graphics(call, GfxCommand::EnableSprite{sprite}) || !send_graphics(call, *std::move(whole)))
                 return;
+    }
 }
 
 void load_behavior(Call& call) {

@@ -261,7 +261,9 @@ std::optional<SpriteId> read_polygon_number(Call& call, Name name, std::string_v
     const auto number = expect_number(call.value(name).value_or(0), "polygon", SpriteWorld::polygon_count - 1,
                                       reporter.empty() ? call.statement.name : reporter, call.context);
     if (!number) return {};
-    return SpriteWorld::first_polygon + *number;
+    const SpriteId polygon = SpriteWorld::first_polygon + *number;
+    call.program.scenes->note(call.context, {Scenes::Thing::SPRITE, polygon});
+    return polygon;
 }
 
 }  // namespace vorex

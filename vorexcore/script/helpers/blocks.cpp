@@ -21,7 +21,7 @@ Answer frame(HelperCall& call) {
 }
 
 Answer scene(HelperCall& call) {
-    begin_scene(call.context, call.text("name"), call.flag("fast"));
+    begin_scene(call.context, call.flag("fast"));
     return call.caller.open_block([&context = call.context] { end_scene(context); });
 }
 
