@@ -333,14 +333,17 @@ struct Holding {
             });
             world.grid.near(above, [&](const Sprite& other) {
                 ++world.glances;
+                const CollisionBox place = known_place(other);
+                if (place.y1 >= box.y1) return;  // a statement may have moved them into a ring
                 if (other.support.sprite == one.id && other.held_in != world.tick)
                     pile.push_back(&other);
                 else if (can_hold(one, other))
-                    ends_at(known_place(other).y2, known_place(other));
+                    ends_at(place.y2, place);
             });
         }
         return room;
     }
+
     /// A slope may lead to where there is no room: up to a ceiling or somebody's corner, or down to the floor.
     void stop_where_it_narrows() {
         if (led == 0) return;
