@@ -105,6 +105,9 @@ TEST(LuauErrors, whatIsTooDeepIsTheGamesOwn) {
         {repeated("do ", 100'000), "main.lua", 1, "nested too deeply"},
         {repeated("local a ", 100'000), "main.lua", 1, "at most 200 local variables"},
         {repeated("local a ", 200) + "a = { n = 1 } a.n += 1 error('as many')", "main.lua", 1, "as many"},
+        {repeated("local a ", 180) + repeated("for i = 1, 1 do ", 4) +
+             "a = { b = { n = 1 } } a.b.n += 1 error('as many')" + repeated(" end", 4),
+         "main.lua", 1, "as many"},
         {"\x1bLuaR", "main.lua", 1, "Unexpected byte 0x1B"},
         {"local function f() return 1 + f() end f()", "main.lua", 1, recursion},
         {"local function f() return 1 + f() end vorex.call_thread(f) vorex.delay(1e9)", "main.lua", 1, recursion},

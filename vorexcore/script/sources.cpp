@@ -27,11 +27,12 @@ std::string_view hint_for(std::string_view error) {
         {{import_not_found},
          "That file exports no such name. Libraries in other forms than an ES module export none at all: "
          "`npx esbuild NAME --bundle --format=esm --outfile=NAME.js` makes a module of each."},
-        {{"require is not defined", "module is not defined", "exports is not defined", "process is not defined",
-          "global is undefined", "root is undefined", "no module 'node:"},
+        {{"Error: require is not defined", "Error: module is not defined", "Error: exports is not defined",
+          "Error: process is not defined", "Error: global is undefined", "Error: root is undefined",
+          "no module 'node:"},
          "That file was written for Node or for pages, and games load ES modules. Of most libraries "
          "`npx esbuild NAME --bundle --format=esm --outfile=NAME.js` makes one."},
-        {{"crypto is not defined"},
+        {{"Error: crypto is not defined"},
          "Games have no `crypto`. Where a library only wants random numbers, a file that is imported before it can "
          "give it some, though none to keep a secret with: `globalThis.crypto = { getRandomValues: (list) => "
          "list.map((_, i) => list[i] = Math.random() * 2 ** 32) };`"},
@@ -51,13 +52,9 @@ std::string_view hint_for(std::string_view error) {
          "The engine takes numbers, strings, coordinates (`vorex.coord(x, y)`), lists and records with text keys. Its "
          "functions are called with a dot, and no colon: `vorex.delay(16)`."},
     };
-    const auto says = [error](std::string_view sign) {
-        constexpr std::string_view within_names = "._$0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
-        const std::size_t at = error.find(sign);
-        return at != error.npos && (at == 0 || within_names.find(error[at - 1]) == within_names.npos);
-    };
     for (const Hint& hint : hints)
-        if (std::ranges::any_of(hint.signs, says)) return hint.text;
+        for (const std::string_view sign : hint.signs)
+            if (error.find(sign) != error.npos) return hint.text;
     return "The first line says what went wrong; the lines below it say who called.";
 }
 

@@ -145,6 +145,7 @@ std::vector<std::string_view> Translator::bindings() {
 }
 
 void Translator::for_statement() {
+    const std::size_t outer_locals = locals.size();
     write(next());
     const std::vector<std::string_view> names = bindings();
     if (names.size() == 1 && pass("=")) {
@@ -158,9 +159,10 @@ void Translator::for_statement() {
         expressions();
         write(")");
     }
+    for (int i = 0; i < 3; ++i) declare("");  // Lua's own, in which it counts
     for (const std::string_view name : names) declare(name);
     do_loop_body();
-    locals.resize(locals.size() - names.size());
+    locals.resize(outer_locals);
 }
 
 void Translator::repeat_statement() {
@@ -234,8 +236,7 @@ void Translator::assignment_or_call() {
     write(expect("="));
     const std::size_t value = at;
     expressions();
-    if (is_only && first.kind != Path::variable && has_local_to_spare() && is_sum_of(first_token, value))
-        mark_adding(first.begin);
+    if (is_only && first.kind != Path::variable && is_sum_of(first_token, value)) mark_adding(first.begin);
 }
 
 /// How many brackets a token opens, or closes if negative.
@@ -292,6 +293,7 @@ bool Translator::is_sum_of(std::size_t place, std::size_t sum) const {
 
 /// Around the statement that begins there and ends here, see `adding_local`.
 void Translator::mark_adding(Place begin) {
+    if (!has_room_for_mark()) return;
     put_before(begin, fmt::format("do local {};", adding_local));
     write("end");
 }
@@ -320,8 +322,7 @@ void Translator::compound_assignment(const Path& target) {
     // sense.
     const bool has_plain_object = target.last_step <= target.begin + 1 && !pieces[target.begin].wrappings;
     const bool has_plain_key = target.kind != Path::index || end == target.last_step + 3;
-    const bool adds =
-        target.kind != Path::variable && (mark == "+" || mark == "-" || mark == "..") && has_local_to_spare();
+    const bool adds = target.kind != Path::variable && (mark == "+" || mark == "-" || mark == "..");
     std::string place, again;
     if (has_plain_object && has_plain_key) {
         place = joined(target.begin, end);
@@ -336,7 +337,7 @@ void Translator::compound_assignment(const Path& target) {
             pieces[target.last_step].text = ",";
             pieces[end - 1].text = "";
         }
-        if (adds) names += fmt::format(",{}", adding_local);
+        if (adds && has_room_for_mark()) names += fmt::format(",{}", adding_local);
         put_before(target.begin, fmt::format("do local {}=", names));
         again = ';' + place;
         write("end");

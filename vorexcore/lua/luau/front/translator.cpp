@@ -9,7 +9,6 @@ namespace {
 
 constexpr std::size_t deepest = 190;  // Lua's own parser gives up at 200
 constexpr std::size_t most_locals = 200;
-constexpr std::size_t hidden_locals = 20;  // may be Lua's own, three for each loop
 constexpr std::string_view too_deep = "This is nested too deeply";
 constexpr std::string_view helper_prefix = "_LUAU";
 
@@ -145,8 +144,9 @@ void Translator::declare(std::string_view name, bool is_constant) {
     locals.push_back({name, is_constant});
 }
 
-bool Translator::has_local_to_spare() const {
-    return locals.size() - function.first_local < most_locals - hidden_locals;
+bool Translator::has_room_for_mark() const {
+    constexpr std::size_t of_statement = 3;  // with a table and a key that are read twice
+    return locals.size() - function.first_local + of_statement <= most_locals;
 }
 
 const Translator::Local* Translator::find_local(std::string_view name) const {

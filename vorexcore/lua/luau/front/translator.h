@@ -69,8 +69,8 @@ private:
         std::uint32_t skipped_from = 0;  // while its loop's `until` is read: the line of a `continue` before it
     };
     void declare(std::string_view name, bool is_constant = false);
-    /// For one that helps, and that the statement can do without.
-    bool has_local_to_spare() const;
+    /// The statement works without it, too.
+    bool has_room_for_mark() const;
     const Local* find_local(std::string_view name) const;
     static std::string local_in_lua(std::string_view name);
     std::string variable_in_lua(std::string_view name) const;
