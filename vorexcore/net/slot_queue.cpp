@@ -5,7 +5,8 @@
 // - A client costs the program a bounded amount of memory and of threads, whatever it sends. What it has sent too
 //   much is refused at `push`, which never waits: the network thread calls it for all players.
 // - Whoever has no handler running gets the next one, even when `most_running` run already. A flood can therefore
-//   slow down others, but never shut them out; among those who flood, the one with the fewest running comes first.
+//   slow down others, but never shut them out; among those who flood, the one with the fewest running comes first, and
+//   of equals the shortest event, since a long one takes its time to decode.
 // - A megabyte can be 65 once it is decoded, and only then does anybody know. What takes up much (`most_memory`) then
 //   goes back to the front of its client's line, until there is room.
 // - Each event of a client that was taken is given back by exactly one `client_event_ended`, also when nobody handles
@@ -14,7 +15,7 @@
 //   when somebody else gets the slot.
 #include "vorexcore/net/slot_queue.h"
 
-#include <utility>
+#include <tuple>
 
 namespace vorex {
 
@@ -44,12 +45,15 @@ bool SlotQueue::may_start(const Sender& sender) const {
     if (sender.waiting.empty()) return false;
     const SlotEvent& event = sender.waiting.front().event;
     const std::size_t bytes = sender.running_bytes + event.payload.size();
-    return has_room(sender, event.memory) &&
-           (sender.running == 0 || (running < most_running && bytes <= most_bytes));
+    return has_room(sender, event.memory) && (sender.running == 0 || (running < most_running && bytes <= most_bytes));
 }
 
 std::optional<SlotEvent> SlotQueue::take() {
-    const auto rank = [](const Sender& sender) { return std::pair(sender.running, sender.waiting.front().number); };
+    const auto rank = [](const Sender& sender) {
+        const auto& [number, event] = sender.waiting.front();
+        constexpr std::size_t hardly_longer = 4 << 10;
+        return std::tuple(sender.running, event.payload.size() / hardly_longer, number);
+    };
     Sender* chosen = nullptr;
     bool is_clients_turn = events.empty();
     for (auto& [slot, sender] : senders) {

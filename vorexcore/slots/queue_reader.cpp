@@ -27,38 +27,36 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-/// Whether all numbers in an argument are finite: a handler that adds up any other would end its program.
-struct IsFinite {
-    bool operator()(std::int64_t) const { return true; }
-    bool operator()(const std::string&) const { return true; }
-    bool operator()(double number) const { return std::isfinite(number); }
-    bool operator()(const Coord2DProto& place) const { return std::isfinite(place.x) && std::isfinite(place.y); }
-    bool operator()(const SignalValueProto& argument) const { return argument.value.visit(*this); }
-    bool operator()(const SignalObjectEntry& entry) const { return !entry.value || (*this)(*entry.value); }
-    bool operator()(const SignalArrayProto& list) const { return std::ranges::all_of(list.items, *this); }
-    bool operator()(const SignalObjectProto& object) const { return std::ranges::all_of(object.entries, *this); }
-    bool operator()(const SignalCoordsProto& list) const { return std::ranges::all_of(list.coords, *this); }
-};
+/// What arguments are like, once all were weighed.
+struct Scales {
+    bool is_finite = true;   // else a handler that adds them up would end its program
+    std::size_t memory = 0;  // about what they take up there, in the language where that is most
 
-/// About how many bytes an argument takes up in a program, in the language where that is most.
-struct Memory {
-    static constexpr std::size_t number = 16, object = 250;
-    std::size_t operator()(std::int64_t) const { return number; }
-    std::size_t operator()(double) const { return number; }
-    std::size_t operator()(const std::string& text) const { return object + 2 * text.size(); }
-    std::size_t operator()(const Coord2DProto&) const { return object; }
-    std::size_t operator()(const SignalValueProto& argument) const { return argument.value.visit(*this); }
-    std::size_t operator()(const SignalObjectEntry& entry) const {
-        return (*this)(entry.key) + (entry.value ? (*this)(*entry.value) : 0);
+    void operator()(std::int64_t) { memory += 16; }
+    void operator()(double number) {
+        memory += 16;
+        is_finite = is_finite && std::isfinite(number);
     }
-    std::size_t operator()(const SignalArrayProto& list) const { return object + of_all(list.items); }
-    std::size_t operator()(const SignalObjectProto& object) const { return this->object + of_all(object.entries); }
-    std::size_t operator()(const SignalCoordsProto& list) const { return object + of_all(list.coords); }
-    std::size_t of_all(const auto& parts) const {
-        std::size_t sum = 0;
-        for (const auto& part : parts) sum += (*this)(part);
-        return sum;
+    void operator()(const std::string& text) { memory += object + 2 * text.size(); }
+    void operator()(const Coord2DProto& place) {
+        memory += object;
+        is_finite = is_finite && std::isfinite(place.x) && std::isfinite(place.y);
     }
+    void operator()(const SignalValueProto& argument) { argument.value.visit(*this); }
+    void operator()(const SignalObjectEntry& entry) {
+        (*this)(entry.key);
+        if (entry.value) (*this)(*entry.value);
+    }
+    void operator()(const SignalArrayProto& list) { weigh_all(list.items); }
+    void operator()(const SignalObjectProto& object) { weigh_all(object.entries); }
+    void operator()(const SignalCoordsProto& list) { weigh_all(list.coords); }
+    void weigh_all(const auto& parts) {
+        memory += object;
+        for (const auto& part : parts) (*this)(part);
+    }
+
+private:
+    static constexpr std::size_t object = 250;
 };
 
 /// Runs the handlers of what was delivered, one after the other, until the program ends.
@@ -155,13 +153,15 @@ bool QueueReader::decode_arguments(SlotEvent& event) {
     if (!event.client) return true;
     PlayerSignalProto signal;
     if (record::read_binary(event.payload, signal) == record::Payload::broken) return false;
-    if (!std::ranges::all_of(signal.args, IsFinite())) {
+    Scales scales;
+    scales.weigh_all(signal.args);
+    event.memory = scales.memory;
+    if (!scales.is_finite) {
         if (not_finite[*event.client].allows())
             warn("[NetManager] Warning: signal '{}' from slot {} has a number that isn't finite; dropping it",
                  log_text(event.name), *event.client);
         return false;
     }
-    event.memory = Memory().of_all(signal.args);
     for (const SignalValueProto& argument : signal.args) event.arguments.push_back(from_signal(argument));
     return true;
 }
