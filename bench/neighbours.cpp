@@ -1,7 +1,7 @@
 // How long all others wait beside a player whose program or client does something costly. Each neighbour of the table
-// below gets a server of its own, with the game of bench/neighbours in each language.
+// below gets a server of its own, with the game of bench/neighbours in each of its languages.
 //
-//   bench-neighbours [LANGUAGE | NEIGHBOUR]...    basic, python, javascript; all of both, unless some are named
+//   bench-neighbours [LANGUAGE | NEIGHBOUR]...    basic, python, javascript, luau; all of both, unless some are named
 //
 // It tells the host's longest round of `DELAY 16`, the longest that a quiet player has waited for an answer of the host
 // or of their own program, the slowest newcomer's join, until their program has said so, and how many counts of
@@ -32,8 +32,9 @@ namespace {
 
 // ---- The neighbours ----
 
-SignalValueProto empty_records() {
-    return {SignalArrayProto{std::vector<SignalValueProto>(250'000, {SignalObjectProto{}})}};
+template <class Empty>
+SignalValueProto many() {
+    return {SignalArrayProto{std::vector<SignalValueProto>(250'000, {Empty{}})}};
 }
 
 SignalValueProto long_text() {
@@ -53,13 +54,14 @@ struct Neighbour {
     Target target = own_program;
     bool answers = false;     // with a number, when the program has done it
     std::string_view beside;  // what as many others do, whose answers are compared
+    std::string_view languages = "basic python javascript";
 };
 
 const Neighbour neighbours[] = {
     {"nothing"},
     // a field of theirs holds 250,000 empty records, and then they leave
-    {.name = "keep", .others = 40, .argument = empty_records, .answers = true},
-    {.name = "keep", .players = 5, .argument = empty_records, .answers = true},
+    {.name = "keep", .others = 40, .argument = many<SignalObjectProto>, .answers = true},
+    {.name = "keep", .players = 5, .argument = many<SignalObjectProto>, .answers = true},
     // 2 MB a second come back to each client
     {.name = "note", .players = 10, .argument = long_text, .again = 50ms},
     // the host ends scenes, after which everybody gets a map of a million cells again
@@ -82,6 +84,16 @@ const Neighbour neighbours[] = {
     // texts of 17 MB; a database of 300 MB, which is saved when they have left
     {"save"},
     {.name = "store", .answers = true},
+    // the host's handlers wait for 100 ms with 250,000 shapes each
+    {.name = "linger",
+     .players = 6,
+     .argument = many<SignalCoordsProto>,
+     .again = 50ms,
+     .target = host_program,
+     .languages = "javascript luau"},
+    // three workers of the host compute for 50 ms again and again, or for 300
+    {.name = "think", .target = host_program, .languages = "javascript luau"},
+    {.name = "ponder", .target = host_program, .languages = "javascript luau"},
 };
 
 // ---- The players ----
@@ -286,7 +298,8 @@ void play_apart(const Language& language, const Neighbour& neighbour) {
 
 int main(int count, char** arguments) {
     const std::set<std::string_view> wanted(arguments + 1, arguments + count);
-    const Language languages[] = {{"basic", "main.bas"}, {"python", "main.py"}, {"javascript", "main.js"}};
+    const Language languages[] = {
+        {"basic", "main.bas"}, {"python", "main.py"}, {"javascript", "main.js"}, {"luau", "main.luau"}};
     const auto is_wanted = [&](std::string_view one, const auto& all, auto name) {
         const auto is_named = [&](const auto& other) { return wanted.contains(std::invoke(name, other)); };
         return wanted.contains(one) || std::ranges::none_of(all, is_named);
@@ -296,7 +309,8 @@ int main(int count, char** arguments) {
     std::fflush(stdout);
     for (const Neighbour& neighbour : neighbours)
         for (const Language& language : languages)
-            if (is_wanted(neighbour.name, neighbours, &Neighbour::name) &&
+            if (neighbour.languages.find(language.name) != std::string_view::npos &&
+                is_wanted(neighbour.name, neighbours, &Neighbour::name) &&
                 is_wanted(language.name, languages, &Language::name))
                 play_apart(language, neighbour);
 }

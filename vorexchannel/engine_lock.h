@@ -23,7 +23,7 @@ public:
     class Held : WaitingHook {
     public:
         explicit Held(EngineLock& lock, std::optional<std::uint8_t> player = {})
-            : lock(lock), player(player), outermost(!lock.is_mine()) {
+            : lock(lock), had(player ? lock.shares.of(*player) : TurnTaker::here.had), outermost(!lock.is_mine()) {
             take_back();
         }
         ~Held() override { lend(); }
@@ -32,12 +32,12 @@ public:
         void lend() noexcept override;
         void take_back() noexcept override;
         EngineLock& lock;
-        const std::optional<std::uint8_t> player;
+        FairShares::Time& had;
         const bool outermost;
     };
 
-    /// For the holder, whenever it could pause. It makes way at once for a thread that starts or comes from a wait,
-    /// and for any other when its turn is over.
+    /// For the holder, whenever it could pause. It makes way at once for a thread that starts or comes from a wait and
+    /// has had less, and for any other when its turn is over.
     void offer() {
         if (standing.load(std::memory_order_relaxed)) make_way();
     }
@@ -47,18 +47,20 @@ public:
 
 private:
     struct Waiter {
-        TurnOrder::Place place;
+        const FairShares::Time& had;
         std::condition_variable called = {};
         bool has_it = false;
     };
     void make_way();
-    void stand_in_line(std::unique_lock<std::mutex>& guard, std::optional<std::uint8_t> player = {});
+    void stand_in_line(std::unique_lock<std::mutex>& guard, FairShares::Time& had);
     void hand_on();
+    std::deque<Waiter*>::const_iterator next() const;  // in the line
 
     const std::chrono::microseconds turn;
     std::mutex mutex;
     std::deque<Waiter*> line;
-    TurnOrder order;
+    FairShares shares;
+    FairShares::Time* holder_had = nullptr;
     bool taken = false;
     std::atomic<int> standing = 0, hurried = 0;
     std::atomic<std::thread::id> holder;

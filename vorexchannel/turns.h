@@ -1,70 +1,73 @@
 // The rules by which the threads of a program take turns in its engine.
 #pragma once
-#include <bitset>
+#include <algorithm>
+#include <array>
 #include <chrono>
 #include <cstdint>
-#include <optional>
+#include <ctime>
 #include <utility>
 
 namespace vorex {
 
-/// How long code that computes is left alone: for 100 ms after each of its waits, since libraries rely on ending before
-/// anything else of the game begins, and for 5 ms each time it has given way since. Work in the background computes for
-/// long again and again. So whatever did before its last wait has 5 ms after that, too.
-class TurnLength {
-    using Clock = std::chrono::steady_clock;
-
+/// A thread of the game that takes turns in its engine. When it computes it is left alone for 50 ms, since libraries
+/// rely on ending before anything else of the game begins, and for 5 ms each time it has given way since its last wait.
+/// Work in the background computes for long again and again, so whoever did before that wait has 5 ms from the start.
+/// By the thread's processor time: a busy machine breaks no library.
+class TurnTaker {
 public:
-    static constexpr std::chrono::milliseconds after_wait{100}, after_giving_way{5};
+    using Time = std::chrono::nanoseconds;
+    static constexpr std::chrono::milliseconds after_wait{50}, after_giving_way{5}, is_long{25};
+    /// The calling thread, from where it began to run code of that game, or another handler of its events.
+    static thread_local TurnTaker here;
 
-    bool is_over() const { return Clock::now() - began >= length; }
+    void begin() { began = now(); }
+    bool is_over() const { return now() - began >= length; }
     /// The wait that comes is only for the others.
-    void give_way() {
-        gives_way = true;
-        computed += Clock::now() - began;
+    void give_way() { gives_way = true; }
+    /// It waits, or ends. Answers how long it has computed.
+    Time end() {
+        const Time time = now() - began;
+        computed += time;
+        length = gives_way || computed >= is_long ? after_giving_way : after_wait;
+        if (!std::exchange(gives_way, false)) computed = {};
+        return time;
     }
-    /// It starts, or has waited.
-    void begin() {
-        began = Clock::now();
-        const bool goes_on = std::exchange(gives_way, false);
-        length = goes_on || std::exchange(computed, {}) > after_wait / 2 ? after_giving_way : after_wait;
-    }
+
+    Time had{};  // see `FairShares`
 
 private:
-    Clock::time_point began = Clock::now();
-    Clock::duration length = after_wait, computed{};  // since the last wait, until it last gave way
+    static Time now() {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return std::chrono::seconds(time.tv_sec) + Time(time.tv_nsec);
+    }
+
+    Time began{}, length = after_wait, computed{};  // since it has last waited for more than the others
     bool gives_way = false;
 };
 
-/// Who comes next in a line. In each round that is first what the game does by itself, if it stood there when the round
-/// began, and then one event of each player. So a crowd of one player's events keeps nobody else waiting.
-class TurnOrder {
-public:
-    struct Place {
-        std::uint64_t number;                // they rise
-        std::optional<std::uint8_t> player;  // whose event is handled; none: the game does it by itself
-    };
-    Place join(std::optional<std::uint8_t> player) { return {next_number++, player}; }
-    /// What the next to join will get.
-    std::uint64_t end() const { return next_number; }
+inline thread_local TurnTaker TurnTaker::here;
 
-    /// The lowest comes next, and of equals the first to join.
-    int rank(const Place& place) const { return (is_of_this_round(place) ? 0 : 2) + (place.player ? 1 : 0); }
-    void has_come(const Place& place) {
-        if (!is_of_this_round(place)) {
-            had_theirs.reset();
-            round_began = next_number;
-        }
-        if (place.player) had_theirs.set(*place.player);
+/// Who comes next in a line: whoever has had least of the engine, and of equals the first to join. So what only needs a
+/// moment waits for nobody but the one who runs, and all events of a player together have one share.
+class FairShares {
+public:
+    using Time = std::chrono::nanoseconds;
+
+    /// What a player's events have had. All else has a `Time` of its own, which begins at 0.
+    Time& of(std::uint8_t player) { return players[player]; }
+    /// Nobody saves up what they leave to others.
+    void join(Time& had) const { had = std::max(had, least); }
+    /// After a turn. Even where only newcomers come, `least` grows, or whoever has had more would wait for ever.
+    void pay(Time& had, Time turn) {
+        least = std::max(least, had) + turn / 64;
+        had += std::min<Time>(turn, longest);
     }
 
 private:
-    bool is_of_this_round(const Place& place) const {
-        return place.player ? !had_theirs.test(*place.player) : place.number < round_began;
-    }
-
-    std::uint64_t next_number = 0, round_began = 0;
-    std::bitset<256> had_theirs;  // players in this round
+    static constexpr std::chrono::milliseconds longest{20};  // that counts: a slow click mustn't spoil the next
+    Time least{};                                            // of those who compete
+    std::array<Time, 256> players{};
 };
 
 }  // namespace vorex

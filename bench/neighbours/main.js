@@ -131,9 +131,20 @@ const store = () => {
   for (;;) vorex.delay(1000);
 };
 
+/** In timers, since an endless loop would hold up what it has interrupted. */
+const compute_again = (milliseconds) => {
+  const run = () => {
+    for (const began = Date.now(); Date.now() - began < milliseconds;);
+  };
+  for (const id of ["a", "b", "c"]) vorex.call_timer(run, 10, { unit: "milliseconds", id });
+};
+const think = () => compute_again(50);
+const ponder = () => compute_again(300);
+const linger = (shapes) => new Promise((go) => setTimeout(() => go(shapes), 100));
+
 const handlers = {
   begin, longest: tellLongest, hits, hit, ask, keep, note, scene, trace, compute, search, heal, idle, hunt, meet, heap,
-  press, hang, save, store,
+  press, hang, save, store, think, ponder, linger,
 };
 for (const event in handlers) vorex.call_event(handlers[event], event);
 

@@ -12,6 +12,7 @@ struct Version {
     std::string_view main_file;
     std::string_view alone;    // three threads look whether another one computes; saves how often that was so
     std::string_view endless;  // saves "2" while another thread never ends
+    std::string_view working;  // the same while it computes for 50 ms, after it has done so before and waited
     std::string_view meeting;  // saves "2" while sprites meet faster than their handlers are done
     friend void PrintTo(const Version& version, std::ostream* out) { *out << version.main_file; }
 };
@@ -37,6 +38,18 @@ vorex.call_thread(() => {
   for (;;);
 });
 vorex.call_timer(() => vorex.save_text("out.txt", "2"), 1, { unit: "milliseconds" });
+await new Promise(() => {});)js",
+     R"js(
+let computing = false;
+vorex.call_thread(() => {
+  for (;;) {
+    computing = true;
+    for (const began = Date.now(); Date.now() - began < 50;);
+    computing = false;
+    vorex.delay(1);
+  }
+});
+vorex.call_timer(() => computing && vorex.save_text("out.txt", "2"), 1, { unit: "milliseconds" });
 await new Promise(() => {});)js",
      R"js(
 let met = 0;
@@ -76,6 +89,20 @@ vorex.delay(1)
 vorex.save_text("out.txt", "2")
 vorex.delay(1e9))lua",
      R"lua(
+local computing = false
+vorex.call_thread(function()
+  while true do
+    computing = true
+    local began = os.clock()
+    while os.clock() - began < 0.05 do end
+    computing = false
+    vorex.delay(1)
+  end
+end)
+repeat vorex.delay(1) until computing
+vorex.save_text("out.txt", "2")
+vorex.delay(1e9))lua",
+     R"lua(
 local met = 0
 local function hit()
   local began = os.clock()
@@ -104,6 +131,11 @@ TEST_P(Turns, aCallbackThatComputesIsLeftAlone) {
 
 TEST_P(Turns, oneThatNeverEndsLetsOthersGoOn) {
     BackgroundGame playing(GetParam().main_file, GetParam().endless);
+    EXPECT_TRUE(playing.has_saved("2"));
+}
+
+TEST_P(Turns, workInTheBackgroundDoes) {
+    BackgroundGame playing(GetParam().main_file, GetParam().working);
     EXPECT_TRUE(playing.has_saved("2"));
 }
 

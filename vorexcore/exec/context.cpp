@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "vorexchannel/turns.h"
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/exec/reports.h"
@@ -106,6 +107,7 @@ ExecContext::Running::Running(ExecContext& context) : context(context) {
     context.own.lock();
     context.stack_floor = stack_floor_of_this_thread();
     context.look_anew();
+    TurnTaker::here = {};
 }
 ExecContext::Running::~Running() {
     context.own.unlock();

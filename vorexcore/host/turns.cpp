@@ -28,13 +28,11 @@ public:
     }
 
     void hold(EngineLock& lock) {
-        if (engine && !context.locator && left_alone.is_over()) {  // between two callbacks
-            left_alone.give_way();
+        if (engine && !context.locator && TurnTaker::here.is_over()) {  // between two callbacks
+            TurnTaker::here.give_way();
             engine.reset();
         }
-        if (engine || lock.is_mine()) return;
-        engine.emplace(lock);
-        left_alone.begin();
+        if (!engine && !lock.is_mine()) engine.emplace(lock);
     }
 
     bool stopped() const override { return context.stopped(); }
@@ -86,7 +84,6 @@ private:
     Program& program;
     bool has_frame = false;
     std::optional<EngineLock::Held> engine;
-    TurnLength left_alone;
 };
 
 }  // namespace

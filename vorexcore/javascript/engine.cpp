@@ -117,7 +117,7 @@ bool Engine::attend(bool can_wait) {
         const JS::AutoSaveExceptionState aside(js);
         caller->context.wait_while_paused();
         if (debugging) debugging->at_interrupt(*caller);
-        if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
+        breathe();
     } else if (!context.stopped() && runner.turns.is_awaited()) {
         interrupt_soon();  // until it can
         return true;
@@ -125,6 +125,10 @@ bool Engine::attend(bool can_wait) {
     if (!context.stopped()) return check_memory();
     interrupt_now();  // and again, should anything go on
     return false;
+}
+
+void Engine::breathe() {
+    if (stack_here() > crowded_stack && runner.turns.should_give_way()) channel_blocking([] {});
 }
 
 double Engine::bytes_in_use() {

@@ -44,6 +44,9 @@ public:
     /// Serves an interrupt; false ends the running call. Whatever waits lets other calls run on top of it.
     bool attend(bool can_wait);
 
+    /// Lets others have their turn on top of this one, if that is over.
+    void breathe();
+
     /// Calls one of the functions that the prelude has handed back.
     bool call_prelude(const char* name, const JS::HandleValueArray& arguments, JS::MutableHandleValue result);
 

@@ -7,7 +7,8 @@
 // - Turns nest, since they share the engine's one stack: only the last of `nest` runs, and ends first. A call whose
 //   wait is over goes on when all on top of it have ended. So it serves only those who stood in line by then
 //   (`serve_before`), and those for a slice: with more, a busy game could keep it from going on for ever.
-// - The line moves in its order (`TurnOrder`), but for a player whose handler still runs: their next one lets others go
+// - Whoever has had least comes next (`FairShares`), but for a player whose handler still runs: their next one lets
+// others go
 //   before it and waits, though not for ever, while any call beneath could go on (`may_begin`).
 // - `deepest` bounds the stack. Calls beyond that stay in line, so a game whose first 32 calls all wait for the 33rd
 //   stands still until one of those waits ends by itself.
@@ -44,13 +45,15 @@ std::exception_ptr attempt(const std::function<void()>& work, std::unique_lock<s
 /// It lies on its caller's stack.
 struct Turns::Call {
     const std::function<void()>& work;
-    const TurnOrder::Place place;
+    const std::optional<std::uint8_t> player;  // whose event is handled; none: the game does it by itself
+    const std::uint64_t number;                // they rise
+    FairShares::Time& had;
+    TurnTaker& taker;
     std::condition_variable bell = {};
     const std::function<void()>* wait = nullptr;  // for the caller to carry out
     std::uint64_t serve_before = 0;               // where the line ended when that wait did
     Clock::time_point ready_since = {};           // when it began, or that wait ended
     Clock::duration patience = {};                // with busy senders, from then on
-    TurnLength left_alone = {};                   // while it runs
     std::exception_ptr thrown = {};               // by the wait, and in the end by the work
     bool is_done = false;
     bool sleeps = false;  // its caller doesn't look at the clock, and wants to be woken when the call runs
@@ -65,7 +68,9 @@ struct Turns::Call {
 void Turns::call(const std::function<void()>& work, std::optional<std::uint8_t> sender) {
     Hold hold(lock);
     assert(!is_closed);
-    Call call{work, order.join(sender)};
+    TurnTaker& taker = TurnTaker::here;
+    Call call{work, sender, next_number++, sender ? shares.of(*sender) : taker.had, taker};
+    shares.join(call.had);
     line.push_back(&call);
     bell.notify_one();
     // Most calls are over within a slice, and then nobody has to tell their callers that they have begun.
@@ -79,7 +84,7 @@ void Turns::attend(Call& call, Hold& hold) {
     if (call.wait) {
         call.thrown = attempt(*call.wait, hold);
         call.wait = nullptr;
-        call.serve_before = order.end();
+        call.serve_before = next_number;
         call.be_ready();
         bell.notify_one();
         call.bell.wait_for(hold, slice, [&] { return call.is_done || call.wait; });
@@ -106,8 +111,7 @@ void Turns::close() {
 // ---- the engine's thread ----
 
 bool Turns::is_busy(const Call& call) const {
-    const auto player = call.place.player;
-    return player && std::ranges::any_of(nest, [&](const Call* other) { return other->place.player == player; });
+    return call.player && std::ranges::any_of(nest, [&](const Call* other) { return other->player == call.player; });
 }
 
 /// The next call of a busy sender doesn't begin on top of one that could go on, or a stream of them would keep that one
@@ -123,26 +127,31 @@ Turns::Call* Turns::next() const {
     if (alone != 0) return nullptr;
     Call* found = nullptr;
     for (Call* call : line)
-        if ((!found || order.rank(call->place) < order.rank(found->place)) && may_begin(*call)) found = call;
+        if ((!found || call->had < found->had) && may_begin(*call)) found = call;
     return found;
 }
 
 void Turns::begin_slice() {
+    nest.back()->taker.begin();
     slice_ends = Clock::now() + slice;
     is_overdue = false;
     if (nest.back()->sleeps) nest.back()->bell.notify_one();
 }
 
+void Turns::end_slice() {
+    Call& call = *nest.back();
+    shares.pay(call.had, call.taker.end());
+}
+
 void Turns::serve(Call& call, Hold& hold) {
     std::erase(line, &call);
-    order.has_come(call.place);
     if (is_busy(call))
         for (Call* beneath : nest) beneath->patience = 2 * (Clock::now() - beneath->ready_since);
     nest.push_back(&call);
     call.be_ready();
-    call.left_alone.begin();
     begin_slice();
     call.thrown = attempt(call.work, hold);
+    end_slice();
     assert(nest.back() == &call && "a turn was ended by a thread whose turn it is not");
     nest.pop_back();
     call.is_done = true;
@@ -161,13 +170,13 @@ void Turns::serve_until_closed() {
 void Turns::hand_to_caller(const std::function<void()>& wait) {
     Hold hold(lock);
     assert(!nest.empty() && "the engine was given up by a thread with no turn");
+    end_slice();
     Call& call = *nest.back();
     call.wait = &wait;
     call.bell.notify_one();
     for (;;) {
         Call* const other = next();
-        const bool is_in_time =
-            other && other->place.number < call.serve_before && Clock::now() < call.ready_since + slice;
+        const bool is_in_time = other && other->number < call.serve_before && Clock::now() < call.ready_since + slice;
         if (call.is_ready() && !is_in_time) break;
         if (other)
             serve(*other, hold);
@@ -176,21 +185,20 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
         else
             bell.wait_for(hold, first_patience);  // until it may begin after all
     }
-    call.left_alone.begin();
     begin_slice();
     if (call.thrown) std::rethrow_exception(std::exchange(call.thrown, nullptr));
 }
 
 bool Turns::is_awaited() {
     const Hold hold(lock);
-    return is_overdue && nest.back()->left_alone.is_over() && next();
+    return is_overdue && nest.back()->taker.is_over() && next();
 }
 
 bool Turns::should_give_way() {
     const Hold hold(lock);
-    TurnLength& left_alone = nest.back()->left_alone;
-    if (!std::exchange(is_overdue, false) || !left_alone.is_over() || !next()) return false;
-    left_alone.give_way();
+    TurnTaker& taker = nest.back()->taker;
+    if (!std::exchange(is_overdue, false) || !taker.is_over() || !next()) return false;
+    taker.give_way();
     return true;
 }
 

@@ -1,7 +1,7 @@
 // How the threads of a program share an engine that belongs to one thread.
 //
 // They bring their calls to a line, and wait for the answer. The engine's thread runs one call at a time; when that one
-// waits, or has computed for as long as it is left alone (`TurnLength`), it runs others on top of it. So turns nest: a
+// waits, or has computed for as long as it is left alone (`TurnTaker`), it runs others on top of it. So turns nest: a
 // call goes on only when all that began on top of it have ended.
 #pragma once
 #include <chrono>
@@ -32,7 +32,7 @@ public:
 
     /// Returns when the engine's thread has done the work, and throws what that threw. `sender` is the player whose
     /// event it handles: no stream of one player's events keeps those who wait for their turn, or the others' events.
-    void call(const std::function<void()>& work, std::optional<std::uint8_t> sender = {});
+    void call(const std::function<void()>& work, std::optional<std::uint8_t> sender);
     /// Once no call is left.
     void close();
 
@@ -80,6 +80,7 @@ private:
     bool may_begin(const Call& call) const;
     bool is_busy(const Call& call) const;  // another one of its sender runs
     void begin_slice();
+    void end_slice();
 
     const std::function<void()> interrupt;
     std::size_t alone = 0;  // only the engine's thread looks at it
@@ -87,7 +88,8 @@ private:
     std::mutex lock;
     std::condition_variable bell;  // the engine's thread waits for this one
     std::deque<Call*> line;
-    TurnOrder order;
+    std::uint64_t next_number = 0;
+    FairShares shares;
     std::vector<Call*> nest;  // the last one runs, or waits
     std::chrono::steady_clock::time_point slice_ends;
     bool is_overdue = false, is_closed = false;

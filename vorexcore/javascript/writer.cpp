@@ -49,6 +49,7 @@ public:
     bool element(std::size_t place) override {
         const JS::RootedValue value(js, pop());
         const JS::RootedObject list(js, &stack.back().toObject());
+        if (place % 1000 == 999) engine.breathe();
         return JS_DefineElement(js, list, static_cast<std::uint32_t>(place), value, JSPROP_ENUMERATE);
     }
     bool field(std::string_view key) override {

@@ -49,7 +49,7 @@ Engine::Engine(Program& program, std::string main_file, std::shared_ptr<Translat
     : session(program, dialect, translations->code.find_text()),
       main_file(std::move(main_file)),
       debugger(debug::ProgramDebugger::of(program)),
-      lock(TurnLength::after_giving_way),
+      lock(TurnTaker::after_giving_way),
       files(std::move(translations), debugger ? Lines::marked : Lines::plain) {}
 
 void Engine::open() {
@@ -115,7 +115,10 @@ void Engine::give_back(lua_State* thread) {
 // ---- callers ----
 
 LuaCaller::LuaCaller(Engine& engine, ExecContext& context)
-    : Caller(engine.session, context), engine(engine), outer(newest), held(engine.lock, event_sender()) {
+    : Caller(engine.session, context),
+      engine(engine),
+      outer(newest),
+      held(engine.lock, event_sender()) {
     newest = this;
 }
 
@@ -145,11 +148,14 @@ void LuaCaller::attend(lua_State* state, lua_Debug*) {
     const bool are_steps_long = since_last_look > lua_gethookcount(state) * 2us;
     look_every(state, are_steps_long ? steps_between_slow_looks : steps_between_looks);
     caller.context.wait_while_paused();
-    if (caller.stopwatch.left_alone.is_over()) {
-        caller.stopwatch.left_alone.give_way();
-        channel_blocking([] {});  // the others get their turn
-    }
+    caller.breathe();
     if (caller.context.stopped()) raise_halt(state);
+}
+
+void LuaCaller::breathe() {
+    if (!TurnTaker::here.is_over()) return;
+    TurnTaker::here.give_way();
+    channel_blocking([] {});
 }
 
 SourcePosition LuaCaller::find_line(const Wanted& wanted) const {

@@ -90,6 +90,9 @@ public:
     /// The same without the report: false, with the error on top of `thread`, whose frames are left as they were.
     bool attempt(const Work& work);
 
+    /// Lets the others have their turn, if this one is over.
+    void breathe();
+
     SourcePosition find_line(const Wanted& wanted) const override;
     std::unique_ptr<debug::DebugEvaluator> debug_view() override;
     bool has_room_for(std::size_t bytes) override { return engine.has_room_for(calling, bytes); }
@@ -102,15 +105,11 @@ public:
     lua_State* calling = nullptr;  // that one or a coroutine, while a function of the module runs
 
 private:
-    /// Knows for how long the code has been computing.
+    /// Knows how fast the code computes.
     struct Stopwatch final : WaitingHook {
         using Clock = std::chrono::steady_clock;
         void lend() noexcept override {}
-        void take_back() noexcept override {
-            left_alone.begin();
-            looked = Clock::now();
-        }
-        TurnLength left_alone;
+        void take_back() noexcept override { looked = Clock::now(); }
         Clock::time_point looked = Clock::now();
     };
     static void attend(lua_State* state, lua_Debug* event);

@@ -162,6 +162,7 @@ public:
     bool record() override { return list(0); }
     bool element(std::size_t place) override {
         lua_rawseti(state, -2, static_cast<int>(place) + 1);
+        if (place % 1000 == 999) caller.breathe();
         return true;
     }
     bool field(std::string_view key) override {
