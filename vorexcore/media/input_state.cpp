@@ -75,21 +75,25 @@ bool InputState::apply(const GfxEvent& event) {
 
 void InputState::press(const std::string& text, std::uint32_t scancode) {
     if (text.empty() || text.size() > longest_key) return;
-    Key key{upper_case(text), scancode};
+    Key key{upper_case(text), scancode, std::chrono::steady_clock::now() + shortest_press};
     std::lock_guard hold(lock);
     typed = {text, std::make_shared<std::atomic<bool>>(false)};
-    if (std::ranges::find(keys, key) != keys.end()) return;  // the client repeats a key that is held
-    if (keys.empty()) ++first_presses, pressed.notify_all();
-    const auto now = std::chrono::steady_clock::now();
-    std::erase_if(presses, [&](const Press& press) { return press.counts_until <= now; });
-    if (presses.size() < most_keys) presses.push_back({key.name, now + shortest_press});
+    std::erase_if(keys, [](const Key& other) { return !other.is_down(); });
+    bool is_first = true;
+    for (const Key& other : keys) {
+        if (!other.is_held) continue;
+        if (other.name == key.name && other.scancode == scancode) return;  // the client repeats a key that is held
+        is_first = false;
+    }
+    if (is_first) ++first_presses, pressed.notify_all();
     if (keys.size() < most_keys) keys.push_back(std::move(key));
 }
 
 /// With another key held it may have another name by now: what went down as a 1 comes up as a ! when Shift has come.
 void InputState::release(std::string_view name, std::uint32_t scancode) {
     std::lock_guard hold(lock);
-    std::erase_if(keys, [&](const Key& key) { return key.name == name || (scancode && key.scancode == scancode); });
+    for (Key& key : keys)
+        if (key.name == name || (scancode && key.scancode == scancode)) key.is_held = false;
 }
 
 void InputState::point(std::int32_t x, std::int32_t y) { pointing.x = x, pointing.y = y; }
@@ -103,9 +107,7 @@ void InputState::button(std::uint8_t number, bool pressed) {
 
 bool InputState::key_down(std::string_view key) const {
     std::lock_guard hold(lock);
-    if (std::ranges::find(keys, key, &Key::name) != keys.end()) return true;
-    const auto now = std::chrono::steady_clock::now();
-    return std::ranges::any_of(presses, [&](const Press& one) { return one.name == key && now < one.counts_until; });
+    return std::ranges::any_of(keys, [&](const Key& one) { return one.name == key && one.is_down(); });
 }
 
 InputState::Typed InputState::last_key() const {

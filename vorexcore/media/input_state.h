@@ -82,18 +82,16 @@ private:
     std::condition_variable_any pressed;
     // Of a key while none was held; counted, since a tap may be over before anyone looks.
     std::uint64_t first_presses = 0;
+    using Time = std::chrono::steady_clock::time_point;
     struct Key {
         std::string name;
         std::uint32_t scancode;  // 0: the client doesn't know
-        bool operator==(const Key&) const = default;
+        Time counts_until;       // at the earliest
+        bool is_held = true;
+
+        bool is_down() const { return is_held || std::chrono::steady_clock::now() < counts_until; }
     };
-    std::vector<Key> keys;  // held
-    using Time = std::chrono::steady_clock::time_point;
-    struct Press {
-        std::string name;
-        Time counts_until;
-    };
-    std::vector<Press> presses;  // the latest
+    std::vector<Key> keys;
     std::array<Time, 8> button_pressed{};
     Typed typed{{}, std::make_shared<std::atomic<bool>>(false)};
     Pointer pointing;
