@@ -156,9 +156,8 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
     say("[NetManager] Adding player '{}' at slot {}", log_text(identity.name), *slot);
     try {
         auto player = std::make_shared<PlayerSlot>(game, *slot, identity.sub, outbox);
-        std::unique_lock hold(lock);
+        const std::lock_guard hold(lock);
         if (is_closed) {
-            hold.unlock();
             state.send_join_messages(*slot);
             outbox->put(encode_outbound_message({OutboundMessage::NetProgramTerminated{"Host program finished"}}));
             outbox->close(websocket::going_away);
@@ -167,16 +166,11 @@ std::shared_ptr<PlayerSlot> NetManager::Slots::admit(const PlayerIdentity& ident
             player->free_program();
             return player;
         }
-        const auto seat = seats.insert(seats.end(), Seat{player});  // whoever hears that they have joined can be found
-        hold.unlock();
+        Seat& seat = seats.emplace_back(Seat{player});  // first: whoever hears that they have joined can be found
         try {
-            state.send_join_messages(*slot);
-            hold.lock();
-            seat->thread = start_thread([this, seat] { run_player(*seat); });
-        } catch (const std::exception&) {
-            if (!hold.owns_lock()) hold.lock();
-            seats.erase(seat);
-            emptied.notify_all();
+            seat.thread = start_thread([this, &seat] { run_player(seat); });
+        } catch (const std::system_error&) {
+            seats.pop_back();
             throw;
         }
         return player;
@@ -206,6 +200,7 @@ void NetManager::Slots::hand_on(const PlayerSlot& leaver) const {
 void NetManager::Slots::run_player(Seat& seat) {
     const ProgramSlot slot = seat.player->slot();
     const bool was_seen_off = attempt([&] {
+        game.state->send_join_messages(slot);
         wait_for_saves(*seat.player);
         seat.player->play(game);
         say("[VorexNet] Player {} program finished", slot);
