@@ -1,5 +1,6 @@
 #include "vorexcore/exec/events.h"
 
+#include <numeric>
 #include <thread>
 
 #include "game.h"
@@ -35,15 +36,15 @@ TEST_F(EventsTest, AnEventGivesItsArgumentsUnlessTheHandlerHasItsOwn) {
 
 TEST_F(EventsTest, WhoeverWaitsForAHandlerHearsOfItsEnd) {
     std::atomic<bool> finished = false, go = false;
-    const auto guard = [&] { return std::shared_ptr<bool>(nullptr, [&](bool*) { finished = true; }); };
-    fire_event(context, "nobody", {}, guard());
+    const Firing firing{.ended = [&](bool) { finished = true; }};
+    fire_event(context, "nobody", {}, firing);
     EXPECT_TRUE(finished.exchange(false)) << "there is nothing to wait for";
     define("SLOW", 0, [&](ExecContext&, auto) {
         go.wait(false);
         return GameValue();
     });
     register_event(context, "slow", {"SLOW"}, true);
-    fire_event(context, "slow", {}, guard());
+    fire_event(context, "slow", {}, firing);
     std::this_thread::sleep_for(5ms);
     EXPECT_FALSE(finished);
     go = true;
@@ -53,10 +54,7 @@ TEST_F(EventsTest, WhoeverWaitsForAHandlerHearsOfItsEnd) {
 
 TEST_F(EventsTest, WhatMustNotBeCutShortPutsOffTheEnd) {
     std::atomic<bool> is_handled = false;
-    const auto end = [&](bool* reached) {
-        is_handled = *reached;
-        delete reached;
-    };
+    const Firing firing{.ended = [&](bool reached) { is_handled = reached; }, .must_end = true};
     define("SAVE", 0, [&](ExecContext& own, auto) {
         ++runs;
         own.wait(20ms);
@@ -64,7 +62,7 @@ TEST_F(EventsTest, WhatMustNotBeCutShortPutsOffTheEnd) {
     });
     register_event(context, "save", {"SAVE"}, true);
     auto unfinished = program.put_off_end();
-    fire_event(context, "save", {}, std::shared_ptr<bool>(new bool(false), end));
+    fire_event(context, "save", {}, firing);
     wait_for([&] { return runs == 1; });
     stop_threads(program);
     program.kill();
@@ -75,7 +73,7 @@ TEST_F(EventsTest, WhatMustNotBeCutShortPutsOffTheEnd) {
     unfinished.reset();
     EXPECT_TRUE(program.killed());
 
-    fire_event(context, "save", {}, std::shared_ptr<bool>(new bool(false), end));
+    fire_event(context, "save", {}, firing);
     program.threads->join_all();
     EXPECT_FALSE(is_handled);
     EXPECT_EQ(runs, 1);
@@ -231,17 +229,71 @@ TEST_F(EventsTest, AnExceptionOfOneThreadIsItsProgramsError) {
     EXPECT_TRUE(program.killed());
 }
 
-TEST_F(EventsTest, WhatStandsInOneLineRunsInItsOrder) {
-    std::vector<int> order, expected;
-    for (int i = 0; i < 500; ++i) {
-        expected.push_back(i);
-        program.threads->start(
-            "N", ExecContext::make(program, &context, "event:n"),
-            [&, i](ExecContext&, const std::stop_token&) { order.push_back(i); }, ThreadTable::Stop::at_next_statement,
-            1);
-    }
-    program.threads->join_all();
-    EXPECT_EQ(order, expected);
+/// Handlers and ticks note their number, and then do what takes long.
+TEST_F(EventsTest, HandlersAndTimersBeginInTheirOrder) {
+    constexpr int all = 200;
+    std::atomic<bool> is_over = false;
+    const std::function<void(ExecContext&)> deeds[] = {
+        [](ExecContext&) {},
+        [&](ExecContext& own) {
+            while (!is_over) own.wait(1ms);
+        },
+        [&](ExecContext&) {
+            while (!is_over) continue;
+        },
+    };
+    std::vector<int> expected(all);
+    std::iota(expected.begin(), expected.end(), 0);
+    for (const auto& deed : deeds)
+        for (const bool timers : {false, true}) {
+            const int count = &deed == &deeds[2] ? 5 : all;
+            std::mutex lock;
+            std::vector<int> order;
+            const auto note = [&](ExecContext& own, int number) {
+                {
+                    const std::lock_guard hold(lock);
+                    order.push_back(number);
+                }
+                deed(own);
+            };
+            define("NOTE", 1, [&](ExecContext& own, std::vector<GameValue> given) {
+                note(own, int(given[0].as_integer()));
+                return GameValue();
+            });
+            register_event(context, "note", {"NOTE"}, true);
+            is_over = false;
+            for (int i = 0; i < count; ++i)
+                if (timers)
+                    start_timer(context, std::to_string(i), {"NOTE", {i}}, 0.02, false);
+                else
+                    fire_event(context, "note", {i});
+            wait_for([&] {
+                const std::lock_guard hold(lock);
+                return order.size() == std::size_t(count);
+            });
+            is_over = true;
+            stop_threads(program), stop_timers(program);
+            program.threads->join_all(), program.timers->join_all();
+            EXPECT_EQ(order, std::vector(expected.begin(), expected.begin() + count)) << (&deed - deeds) << timers;
+        }
+}
+
+TEST_F(EventsTest, WhoeverHoldsUpTheirOwnLineHoldsUpNobodyElse) {
+    std::atomic<bool> go = false;
+    define("HOLD", 0, [&](ExecContext&, auto) {
+        go.wait(false);
+        return GameValue(++runs);
+    });
+    define("ASK", 0, [&](ExecContext&, auto) {
+        go = true;
+        go.notify_all();
+        return GameValue();
+    });
+    register_event(context, "hold", {"HOLD"}, true);
+    register_event(context, "ask", {"ASK"}, true);
+    for (int i = 0; i < 3000; ++i) fire_event(context, "hold", {}, {.sender = 1});
+    fire_event(context, "ask", {}, {.sender = 2});
+    wait_for([&] { return runs == 3000; });
 }
 
 TEST_F(EventsTest, WaitingForAnEventCountsOnlyLaterFirings) {

@@ -23,7 +23,7 @@ GameValue fetch(const BuiltinCall& call) {
         return answer(0, "FETCH headers argument must be an Object of header names → values, got " +
                              std::string(kind_name(call[3])));
     const Shown url = call.text(0), method = call.text(1);
-    call.context.program.threads->end_turn(call.context);
+    end_turn(call.context);
     auto outcome = http_fetch({.url = url,
                                .method = method,
                                .body = call.count() > 2 ? call[2] : GameValue::unset(),

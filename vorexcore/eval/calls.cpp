@@ -392,7 +392,7 @@ PassedValue call_async(const Expr& e, ExecContext& c) {
         return builtin ? call_builtin(*builtin, arguments, own) : callable(own, arguments);
     };
     // Where every thread waits for a promise, none would be left to keep it.
-    if (c.thread_name != "main" && c.program.threads->is_full()) {
+    if (!is_main(c) && c.program.threads->is_full()) {
         promise.as<Promise>().resolve(work(c));
         return promise;
     }

@@ -267,10 +267,10 @@ void build_label(Pair pair, Stmt& made, Builder& b) {
 void build_end(Pair, Stmt& made, Builder&) {
     made.run = [](const Stmt&, Context& c) {
         c.reset_budget();
-        if (c.thread_name != "main") return end_handler(c);
+        if (!is_main(c)) return end_handler(c);
         c.halt();
-        c.program.threads->stop_all();
-        c.program.timers->stop_all();
+        c.program.threads->stop();
+        c.program.timers->stop();
         stop_turns(c.program);
     };
 }

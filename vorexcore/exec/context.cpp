@@ -12,6 +12,7 @@
 #include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/exec/system.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/syntax/tree.h"
 #include "vorexerror/log.h"
 #include "vorexerror/report.h"
@@ -160,12 +161,15 @@ void ExecContext::wait_while_paused() {
 }
 
 bool ExecContext::relies_on_the_departed() {
+    constexpr int often = 100;
+    static thread_local int times_met;
     const auto now = std::chrono::steady_clock::now();
-    if (met_departed < last_look) met_departed = now;
-    return now - met_departed <= std::chrono::seconds(1);
+    if (met_departed < last_look) met_departed = now, times_met = 0;
+    return ++times_met < often || now - met_departed <= std::chrono::seconds(1);
 }
 
 bool ExecContext::wait(std::chrono::nanoseconds time) {
+    end_turn(*this);
     const bool goes_on = channel_wait(time, stopping);
     look_anew();
     return goes_on;
@@ -200,11 +204,8 @@ void ExecContext::end_frame_if_due() {
 }
 
 void ExecContext::take_breath() {
-    const auto before = last_look;
-    SharedReads reads = std::exchange(shared_reads, {});
-    yield(1);
-    last_look = before;
-    shared_reads = std::move(reads);
+    reset_budget();
+    if (frame_time_ms) channel_wait(std::chrono::milliseconds(1), stopping);
 }
 
 void ExecContext::yield(std::uint64_t longest_ms) {

@@ -66,9 +66,9 @@ std::uint64_t EventTable::count(std::string_view event) {
     return found.count;
 }
 
-std::uint64_t EventTable::count_before_answers(std::string_view event, const ExecContext& context) {
+std::uint64_t EventTable::count_before_answers(std::string_view event, const ExecContext& by) {
     const std::uint64_t now = count(event);
-    if (own_event.by != &context || own_event.time < context.last_look) return now;
+    if (own_event.by != &by || own_event.time < by.last_look) return now;
     std::lock_guard hold(lock);
     return events[upper_case(event)].last > own_event.place ? now - 1 : now;
 }
@@ -162,22 +162,6 @@ static void run_callback(ExecContext& context, const Callback& callback) {
     go_on_after_end(context);
 }
 
-/// Ticks keep their distance whatever one takes. Those that a long one makes late are left out.
-static void run_timer(ExecContext& context, const std::stop_token& asked, const std::function<void(ExecContext&)>& tick,
-                      std::chrono::nanoseconds interval, bool repeats) {
-    auto due = time_after(interval);
-    while (channel_wait_until(due, asked) && !context.stopped()) {
-        context.look_anew();
-        tick(context);
-        if (context.program.debugger) context.program.debugger->callback_ended(context);
-        close_taken_handles(context);
-        if (!repeats) return;
-        const auto now = Clock::now();
-        due = interval < Clock::time_point::max() - due ? due + interval : Clock::time_point::max();
-        if (due < now) due = time_after(interval);
-    }
-}
-
 static void refuse_one_more(ExecContext& context, std::string_view statement, std::string_view what) {
     context.report(statement, fmt::format("A program runs at most {} {} at once", ThreadTable::most_on_their_own, what),
                    "Let one of them look after many things, and STOP those that are no longer needed.");
@@ -198,16 +182,13 @@ bool start_timer(ExecContext& context, std::string_view id, std::function<void(E
                        "Say how long to wait, such as 500 milliseconds.");
         return false;
     }
-    const auto interval = duration_of(seconds * 1000);
-    std::string name = upper_case(id);
+    const std::string name = upper_case(id);
     Program& program = context.program;
     program.timers->stop(name);
-    const bool started = program.timers->start_at_once(
+    const bool started = program.timers->start_timer(
         name, ExecContext::make(program, &context, "timer:" + std::string(id)),
-        [=, tick = std::move(tick)](ExecContext& own, const std::stop_token& asked) {
-            run_timer(own, asked, tick, interval, repeats);
-        },
-        ThreadTable::Stop::when_asked);
+        [tick = std::move(tick)](ExecContext& own, const std::stop_token&) { tick(own); }, duration_of(seconds * 1000),
+        repeats);
     if (!started) refuse_one_more(context, "CALL TIMER", "timers");
     return started;
 }
@@ -224,10 +205,7 @@ void start_program_thread(ExecContext& context, std::string_view id, Callback ca
 }
 
 void stop_timers(Program& program, std::optional<std::string_view> id) {
-    if (id)
-        program.timers->stop(upper_case(*id));
-    else
-        program.timers->stop_all();
+    program.timers->stop(id ? std::optional(upper_case(*id)) : std::nullopt);
 }
 
 void stop_renders(Program& program, std::optional<std::string_view> id) {
@@ -238,9 +216,8 @@ void stop_renders(Program& program, std::optional<std::string_view> id) {
 }
 
 void stop_threads(Program& program, std::optional<std::string_view> id) {
-    if (!id) return program.threads->stop_all();
-    program.threads->stop(upper_case(*id));
-    program.threads->stop(handler_threads(*id));
+    program.threads->stop(id ? std::optional(upper_case(*id)) : std::nullopt);
+    if (id) program.threads->stop(handler_threads(*id));
 }
 
 bool is_thread_running(const Program& program, std::string_view id) {
@@ -284,13 +261,17 @@ static thread_local std::optional<std::uint8_t> sender_here;
 
 std::optional<std::uint8_t> event_sender() { return sender_here; }
 
-void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<bool> finished, std::optional<std::uint8_t> sender,
-                std::optional<std::uint8_t> of_player) {
+void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments, Firing firing) {
+    struct Ending {
+        std::function<void(bool)> tell;
+        bool is_handled = false;
+        ~Ending() { tell(is_handled); }
+    };
+    const auto ending = firing.ended ? std::make_shared<Ending>(std::move(firing.ended)) : nullptr;
     Program& program = context.program;
     auto handler = program.events->fired(event, context);
     if (!handler) {
-        if (finished) *finished = true;
+        if (ending) ending->is_handled = true;
         return;
     }
     OnceRun run(handler->callback.once, context, "EVENT", written_name(event));
@@ -299,32 +280,31 @@ void fire_event(ExecContext& context, std::string_view event, std::vector<GameVa
     auto target = find_callable(program, handler->callback.handler);
     if (!can_run(context, target, written_name(event), arguments.size(), handler->takes_arguments)) return;
 
-    struct Firing {
+    struct Call {
         Callable target;
         std::vector<GameValue> arguments;
         GameValue receiver;
         OnceRun run;
-        std::shared_ptr<bool> finished;
-        std::optional<std::uint8_t> sender;
+        std::shared_ptr<Ending> ending;
     };
-    auto firing = std::make_shared<Firing>(std::move(target), std::move(arguments), handler->callback.receiver,
-                                           std::move(run), std::move(finished), sender ? sender : sender_here);
-    // A handler that somebody wants to see run to its end does that, even if the game stops all threads.
-    const auto how = firing->finished ? ThreadTable::Stop::when_asked : ThreadTable::Stop::at_next_statement;
+    auto call = std::make_shared<Call>(std::move(target), std::move(arguments), handler->callback.receiver,
+                                       std::move(run), ending);
+    const auto sender = firing.sender ? firing.sender : sender_here;
+    const auto player = firing.player ? firing.player : sender;
     constexpr int nobody = -1;
-    const int line = of_player ? *of_player : firing->sender ? *firing->sender : nobody;
-    program.threads->start(
-        handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
-        [firing = std::move(firing)](ExecContext& own, const std::stop_token&) {
-            sender_here = firing->sender;
-            const struct Handling {
-                ~Handling() { sender_here.reset(); }
-            } during;
-            firing->target(own, std::move(firing->arguments), {.self = firing->receiver});
-            go_on_after_end(own);
-            if (firing->finished) *firing->finished = !own.stopped();
-        },
-        how, line);
+    const auto handle = [call = std::move(call), sender](ExecContext& own, const std::stop_token&) {
+        sender_here = sender;
+        const struct Handling {
+            ~Handling() { sender_here.reset(); }
+        } during;
+        call->target(own, std::move(call->arguments), {.self = call->receiver});
+        go_on_after_end(own);
+        if (call->ending) call->ending->is_handled = !own.stopped();
+    };
+    program.threads->start(handler_threads(event), ExecContext::make(program, &context, "event:" + std::string(event)),
+                           handle,
+                           firing.must_end ? ThreadTable::Stop::when_asked : ThreadTable::Stop::at_next_statement,
+                           player ? *player : nobody);
 }
 
 void fire_event_now(ExecContext& context, std::string_view event, std::vector<GameValue> arguments) {

@@ -38,9 +38,9 @@ public:
 
     /// Whoever asks is taken to wait for the event.
     std::uint64_t count(std::string_view event);
-    /// The same, but less if it was fired after the thread's own last event, unless that has waited since: it may be
+    /// The same, but less if it was fired after the last event of that thread, unless that has waited since: it may be
     /// the answer.
-    std::uint64_t count_before_answers(std::string_view event, const ExecContext& context);
+    std::uint64_t count_before_answers(std::string_view event, const ExecContext& by);
     /// It has a handler, or somebody has waited for it.
     bool is_expected(std::string_view event) const;
     std::optional<Handler> handler(std::string_view event) const;
@@ -108,13 +108,17 @@ bool is_thread_running(const Program& program, std::string_view id);
 
 // ---- running ----
 
-/// Runs the event's handler on a thread of its own. `finished` is let go when the handler has ended, or at once when
-/// there is nothing to run: give it a deleter to hear of that. It is true then unless the handler was kept from running
-/// to its end. `sender` is the player whose client has sent the event. Handlers begin in the order of their events, but
-/// for those of different players: `of_player` says whom an event comes from, or speaks of, that has no sender.
-void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments,
-                std::shared_ptr<bool> finished = {}, std::optional<std::uint8_t> sender = {},
-                std::optional<std::uint8_t> of_player = {});
+struct Firing {
+    std::optional<std::uint8_t> sender = {};  // the player whose client has sent the event
+    std::optional<std::uint8_t> player = {};  // whom it comes from or speaks of, if that is another
+    /// Called once, when the handler has ended, or at once when there is none: then it `is_handled`, unless something
+    /// has kept the handler from running to its end.
+    std::function<void(bool is_handled)> ended = {};
+    bool must_end = false;  // it does so even if the game stops all its threads
+};
+/// Runs the event's handler on another thread. Handlers begin in the order of their events, but for those of different
+/// players: see ThreadTable.
+void fire_event(ExecContext& context, std::string_view event, std::vector<GameValue> arguments, Firing firing = {});
 /// For the handler that runs on the calling thread, also where it has fired the event itself for such a handler.
 std::optional<std::uint8_t> event_sender();
 /// Runs it before returning. What can't run is left out without a report.

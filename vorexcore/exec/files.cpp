@@ -10,6 +10,7 @@
 #include "vorexcore/exec/databases.h"
 #include "vorexcore/exec/memory_reserve.h"
 #include "vorexcore/exec/reports.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/value/letters.h"
 #include "vorexerror/log.h"
 
@@ -208,7 +209,7 @@ void FileHandles::take(HandleNumber number, const ExecContext& thread) {
         return taker == takers.end() || waits_for(taker->second, thread);
     };
     const auto take_free = [&] {
-        if (thread.thread_name != "main") takers.try_emplace(number, &thread);
+        if (!is_main(thread)) takers.try_emplace(number, &thread);
     };
     {
         const std::lock_guard hold(takers_lock);

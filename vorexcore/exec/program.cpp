@@ -25,7 +25,7 @@ Program::Program()
       my_data(solo_player()),
       net_data(solo_status()),
       threads(std::make_unique<ThreadTable>()),
-      timers(std::make_unique<ThreadTable>()),
+      timers(std::make_unique<ThreadTable>(ThreadTable::most_on_their_own)),
       services(std::make_unique<ThreadTable>()),
       events(std::make_unique<EventTable>()),
       render_callbacks(std::make_unique<RenderCallbacks>()),

@@ -4,7 +4,6 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <chrono>
 #include <ctime>
 #include <exception>
 #include <system_error>
@@ -17,35 +16,54 @@
 #include "vorexerror/log.h"
 
 namespace vorex {
+namespace {
 
 using Clock = std::chrono::steady_clock;
 
 /// How much of the reserve is left to others. No player's program takes it all, but the host may.
-static std::size_t left_by(const Program& program, std::size_t threads) {
+std::size_t left_by(const Program& program, std::size_t threads) {
     constexpr std::size_t most_reserved = 4, all = -1;
     if (side_of(program) == Side::HOST) return 0;
     return threads < most_reserved ? reserve_of_host : all;
 }
 
+/// How long a thread has been at something.
+class Turn {
+public:
+    void begin() {
+        pthread_getcpuclockid(pthread_self(), &clock);
+        begun = Clock::now();
+        computed_before = computed();
+    }
+    bool is_over() const {
+        return begun && (Clock::now() - *begun >= ThreadTable::longest_wait ||
+                         computed() - computed_before >= ThreadTable::longest_turn);
+    }
+
+private:
+    std::chrono::nanoseconds computed() const {
+        timespec time{};
+        clock_gettime(clock, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    }
+    std::optional<Clock::time_point> begun;
+    clockid_t clock{};
+    std::chrono::nanoseconds computed_before{};
+};
+
+}  // namespace
+
 struct ThreadTable::Run {
     std::string name;
     std::shared_ptr<ExecContext> context;
     Body body;
-    Stop how;
+    Stop how = Stop::at_next_statement;
+    std::optional<int> line = {};
+    bool lasts = false;
+    Time tick = {};                                         // the next one of a timer
+    std::optional<std::chrono::nanoseconds> interval = {};  // none: that is the last
     StopSignal asked{context->stopping.token()};
-    std::optional<clockid_t> clock = {};  // of the thread that runs it
-    std::chrono::nanoseconds begun_at{};
-
-    /// What that thread has computed so far.
-    std::chrono::nanoseconds time() const {
-        timespec now{};
-        if (clock) clock_gettime(*clock, &now);
-        return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-    }
-    void begin() {
-        if (clockid_t own; pthread_getcpuclockid(pthread_self(), &own) == 0) clock = own;
-        begun_at = time();
-    }
+    Turn turn = {};
 
     void stop() {
         asked.stop();
@@ -59,63 +77,74 @@ struct ThreadTable::Run {
             close_taken_handles(*context);
         } catch (const std::exception& fault) { report_exception(*context, fault); }
     }
+    /// Ticks keep their distance whatever one takes. Those that a long one makes late are left out.
+    bool set_next_tick() {
+        if (!interval || asked.stopped() || context->stopped()) return false;
+        tick = *interval < Time::max() - tick ? tick + *interval : Time::max();
+        if (tick < Clock::now()) tick = time_after(*interval);
+        turn = {};
+        return true;
+    }
 };
 
-// ---- lines ----
+// ---- what waits for its time, or its turn ----
 
-/// The next one begins as soon as a worker is free.
-void ThreadTable::move_up(Line& line) {
-    line.has_turn = nullptr;
-    if (line.waiting.empty()) return;
-    line.has_turn = line.waiting.front().get();
-    line.turn_ends = Clock::now() + longest_wait;
-    waiting.splice(waiting.end(), line.waiting, line.waiting.begin());
+void ThreadTable::stand_in_line(Runs::iterator run) {
+    if (!(*run)->line) return due.push_back(run);
+    Line& line = lines[*(*run)->line];
+    line.others.push_back(run);
+    ++in_lines;
+    if (!line.first) begin_next(line);
+}
+
+void ThreadTable::begin_next(Line& line) {
+    line.first = nullptr;
+    if (line.others.empty()) return;
+    due.push_back(line.others.front());
+    line.first = due.back()->get();
+    line.others.pop_front();
     --in_lines;
 }
 
-void ThreadTable::leave_line(const ExecContext& context) {
+void ThreadTable::end_turn(const ExecContext& context) {
+    const std::lock_guard hold(lock);
     for (auto& [number, line] : lines)
-        if (line.has_turn && line.has_turn->context.get() == &context) return move_up(line);
+        if (line.first && line.first->context.get() == &context) return begin_next(line), call_worker();
 }
 
-void ThreadTable::end_turn(const ExecContext& context) {
-    if (!context.thread_name.starts_with("event:")) return;
-    {
-        std::lock_guard hold(lock);
-        leave_line(context);
-    }
-    arrived.notify_one();
+void ThreadTable::set_timer(Runs::iterator run) {
+    const auto place = later.emplace((*run)->tick, run);
+    if (place == later.begin() && is_watched) arrived.notify_all();  // whoever watches must look again
 }
 
 /// Answers when to look again.
-Clock::time_point ThreadTable::end_long_turns() {
-    if (in_lines == 0) return Clock::time_point::max();
+ThreadTable::Time ThreadTable::begin_what_is_due() {
     const auto now = Clock::now();
-    for (auto& [number, line] : lines) {
-        if (line.waiting.empty()) continue;
-        const Run& first = *line.has_turn;
-        if (now >= line.turn_ends || first.time() - first.begun_at >= longest_turn) move_up(line);
-    }
-    return now + longest_turn;
+    while (!later.empty() && later.begin()->first <= now) stand_in_line(later.extract(later.begin()).mapped());
+    for (auto& [number, line] : lines)
+        if (!line.others.empty() && line.first->turn.is_over()) begin_next(line);
+    const Time next_tick = later.empty() ? Time::max() : later.begin()->first;
+    return in_lines > 0 ? std::min(next_tick, now + longest_turn) : next_tick;
+}
+
+void ThreadTable::end_stopped_timers() {
+    std::erase_if(later, [&](const auto& timer) {
+        const bool is_stopped = (*timer.second)->asked.stopped();
+        if (is_stopped) due.push_back(timer.second);
+        return is_stopped;
+    });
+    arrived.notify_all();
 }
 
 // ---- workers ----
 
-void ThreadTable::carry_out(Runs& among, Runs::iterator run, std::unique_lock<std::mutex>& hold) {
-    hold.unlock();
-    (*run)->run();
-    Runs done;  // what the body holds is let go outside the lock, and may start more
-    hold.lock();
-    leave_line(*(*run)->context);
-    done.splice(done.end(), among, run);
-    hold.unlock();
-    done.clear();
-    hold.lock();
+void ThreadTable::call_worker() {
+    if (!due.empty() || (is_something_waiting() && !is_watched)) arrived.notify_one();
 }
 
-/// Starts a worker if those who are idle are too few for `more` than what waits. One of them looks after the lines.
+/// Starts a worker if those who are idle are too few for `more` than what is due, and to look after what waits.
 void ThreadTable::hire(const Program& program, std::size_t more) {
-    if (waiting.size() + more + (in_lines > 0) <= idle || shared == most_at_once) return;
+    if (due.size() + more + is_something_waiting() <= idle || shared == most_workers) return;
     Worker& worker = workers.emplace_back();
     try {
         worker.thread = start_thread([this, &worker] { work(worker); }, left_by(program, shared));
@@ -126,40 +155,64 @@ void ThreadTable::hire(const Program& program, std::size_t more) {
     }
 }
 
-/// Runs what waits. A new thread costs ten times what waking one does, so it stays for a while, and the last one for
-/// good: there may be no other to be had later.
 void ThreadTable::work(Worker& worker) {
-    constexpr auto patience = std::chrono::seconds(2);
-    std::unique_lock hold(lock);
-    for (;;) {
-        for (const auto leaves = Clock::now() + patience;;) {
-            const auto turn_ends = end_long_turns();
-            if (!waiting.empty() || (in_lines == 0 && (joining || (shared > 1 && Clock::now() >= leaves)))) break;
-            arrived.wait_until(hold, in_lines == 0 && shared > 1 ? leaves : turn_ends);
-        }
+    Hold hold(lock);
+    while (wait_for_run(hold)) {
+        const auto run = due.front();
+        due.pop_front();
         --idle;
-        if (waiting.empty()) break;
-        const auto run = waiting.begin();
-        running.splice(running.end(), waiting, run);
-        (*run)->begin();
-        hire((*run)->context->program, 0);
-        if (!waiting.empty() || in_lines > 0) arrived.notify_one();
-        carry_out(running, run, hold);
+        (*run)->turn.begin();
+        hire((*run)->context->program);
+        call_worker();
+        carry_out(runs, run, hold);
         ++idle;
     }
-    --shared;
+    --shared, --idle;
     worker.ended = true;
 }
 
-std::list<ThreadTable::Worker> ThreadTable::take_ended() {
-    std::list<Worker> ended;
-    for (auto worker = workers.begin(); worker != workers.end();) {
-        const auto next = std::next(worker);
-        if (worker->ended) ended.splice(ended.end(), workers, worker);
-        worker = next;
+/// False: it isn't needed any more. A new thread costs ten times what waking one does, so it stays for a while, and the
+/// last one for good: there may be no other to be had later.
+bool ThreadTable::wait_for_run(Hold& hold) {
+    constexpr auto patience = std::chrono::seconds(2);
+    for (const Time leaves = Clock::now() + patience;;) {
+        const bool watches = !is_watched && is_something_waiting();
+        const Time until = watches ? begin_what_is_due() : shared > 1 ? leaves : Time::max();
+        if (!due.empty()) return true;
+        if (!watches && (joining || Clock::now() >= until)) return false;
+        if (watches) is_watched = true;
+        arrived.wait_until(hold, until);
+        if (watches) is_watched = false;
     }
-    return ended;
 }
+
+void ThreadTable::carry_out(Runs& among, Runs::iterator run, Hold& hold) {
+    hold.unlock();
+    (*run)->run();
+    Runs done;  // what the body holds is let go outside the lock, and may start more
+    hold.lock();
+    if ((*run)->line && lines[*(*run)->line].first == run->get()) begin_next(lines[*(*run)->line]);
+    if ((*run)->set_next_tick()) return set_timer(run);
+    done.splice(done.end(), among, run);
+    hold.unlock();
+    done.clear();
+    hold.lock();
+}
+
+void ThreadTable::join_ended() {
+    std::list<Worker> ended;
+    {
+        const std::lock_guard hold(lock);
+        for (auto worker = workers.begin(); worker != workers.end();) {
+            const auto next = std::next(worker);
+            if (worker->ended) ended.splice(ended.end(), workers, worker);
+            worker = next;
+        }
+    }
+    for (auto& worker : ended) worker.thread.join();
+}
+
+// ---- the program's threads ----
 
 void ThreadTable::prepare(const Program& program) {
     const std::lock_guard hold(lock);
@@ -168,112 +221,119 @@ void ThreadTable::prepare(const Program& program) {
 
 void ThreadTable::start(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how,
                         std::optional<int> line) {
-    const Program& program = context->program;
-    std::list<Worker> ended;
     {
-        std::lock_guard hold(lock);
-        if (waiting.size() + in_lines == most_waiting) {
+        const std::lock_guard hold(lock);
+        if (runs.size() == most_waiting) {
             if (!std::exchange(warned_of_dropping, true))
                 warn("[VorexCore] Warning: {} threads and events wait for their turn; more are dropped, first '{}'",
                      most_waiting, name);
             return;
         }
-        hire(program, 1);
-        Runs made{std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how)};
-        if (line) {
-            Line& its = lines[*line];
-            its.waiting.splice(its.waiting.end(), made);
-            ++in_lines;
-            if (!its.has_turn) move_up(its);
-        } else {
-            waiting.splice(waiting.end(), made);
-        }
-        if (waiting.size() > idle && shared == most_at_once && !std::exchange(warned_of_waiting, true))
+        hire(context->program, 1);
+        runs.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how, line));
+        stand_in_line(std::prev(runs.end()));
+        if (due.size() > idle && shared == most_workers && !std::exchange(warned_of_waiting, true))
             warn("[VorexCore] Warning: {} event handlers and ASYNC calls run at once; more wait until one has ended",
-                 most_at_once);
-        ended = take_ended();
+                 most_workers);
+        call_worker();
     }
-    arrived.notify_one();
-    for (auto& worker : ended) worker.thread.join();
+    join_ended();
 }
 
-bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body, Stop how) {
-    const Program& program = context->program;
-    Runs made{std::make_shared<Run>(std::move(name), std::move(context), std::move(body), how)};
-    std::list<Worker> worker(1), ended;
+bool ThreadTable::start_timer(std::string name, std::shared_ptr<ExecContext> context, Body tick,
+                              std::chrono::nanoseconds interval, bool repeats) {
     {
-        std::lock_guard hold(lock);
-        const auto goes_on = [](const auto& run) { return !run->asked.stopped(); };
-        if (std::size_t(std::ranges::count_if(on_their_own, goes_on)) >= most_on_their_own) return false;
+        const std::lock_guard hold(lock);
+        if (has_too_many(runs)) return false;
+        hire(context->program, 1);
+        constexpr int only_line = 0;
+        runs.push_back(std::make_shared<Run>(std::move(name), std::move(context), std::move(tick), Stop::when_asked,
+                                             only_line, true, time_after(interval),
+                                             repeats ? std::optional(interval) : std::nullopt));
+        set_timer(std::prev(runs.end()));
+        call_worker();
+    }
+    join_ended();
+    return true;
+}
+
+bool ThreadTable::start_at_once(std::string name, std::shared_ptr<ExecContext> context, Body body) {
+    const Program& program = context->program;
+    Runs made{std::make_shared<Run>(std::move(name), std::move(context), std::move(body))};
+    made.front()->lasts = true;
+    std::list<Worker> worker(1);
+    {
+        const std::lock_guard hold(lock);
+        if (has_too_many(on_their_own)) return false;
         const auto run_it = [this, &worker = worker.front(), run = made.begin()] {
-            std::unique_lock own(lock);
+            Hold own(lock);
             carry_out(on_their_own, run, own);
             worker.ended = true;
         };
         worker.front().thread = start_thread(run_it, left_by(program, on_their_own.size()));
         on_their_own.splice(on_their_own.end(), made);
         workers.splice(workers.end(), worker);
-        ended = take_ended();
     }
-    for (auto& each : ended) each.thread.join();
+    join_ended();
     return true;
 }
 
-bool ThreadTable::any(const std::function<bool(Run&)>& test) const {
-    std::lock_guard hold(lock);
-    const auto holds = [&](auto& run) { return test(*run); };
-    const auto waits = [&](auto& line) { return std::ranges::any_of(line.second.waiting, holds); };
-    return std::ranges::any_of(running, holds) || std::ranges::any_of(waiting, holds) ||
-           std::ranges::any_of(lines, waits) || std::ranges::any_of(on_their_own, holds);
+/// Of those that last, whoever was asked to stop no longer counts.
+bool ThreadTable::has_too_many(const Runs& lasting) {
+    const auto goes_on = [](const auto& run) { return !run->asked.stopped(); };
+    return std::size_t(std::ranges::count_if(lasting, goes_on)) >= most_on_their_own;
 }
 
-bool ThreadTable::stop(std::string_view name) {
+bool ThreadTable::stop_if(const std::function<bool(const Run&)>& is_meant) {
+    const std::lock_guard hold(lock);
     bool found = false;
-    any([&](Run& run) {
-        if (run.name != name) return false;
-        run.stop();
-        found = true;
-        return false;
-    });
+    for (const Runs* all : {&runs, &on_their_own})
+        for (const auto& run : *all)
+            if (is_meant(*run)) run->stop(), found = true;
+    if (found) end_stopped_timers();
     return found;
 }
 
-void ThreadTable::stop_all() {
-    any([](Run& run) {
-        run.stop();
-        return false;
-    });
+bool ThreadTable::stop(std::optional<std::string_view> name) {
+    return stop_if([&](const Run& run) { return !name || run.name == *name; });
 }
 
 void ThreadTable::stop_scene(std::uint64_t scene) {
-    const std::lock_guard hold(lock);
-    for (const auto& run : on_their_own)
-        if (run->context->started_in == scene) run->stop();
+    stop_if([&](const Run& run) { return run.lasts && run.context->started_in == scene; });
 }
 
 bool ThreadTable::is_running(std::string_view name) const {
-    return any([&](Run& run) { return run.name == name && !run.asked.stopped(); });
+    const std::lock_guard hold(lock);
+    const auto is_it = [&](const auto& run) { return run->name == name && !run->asked.stopped(); };
+    return std::ranges::any_of(runs, is_it) || std::ranges::any_of(on_their_own, is_it);
 }
 
 bool ThreadTable::is_full() const {
-    std::lock_guard hold(lock);
-    return running.size() + waiting.size() + in_lines >= most_at_once;
+    const std::lock_guard hold(lock);
+    return runs.size() >= most_workers;
 }
 
 void ThreadTable::join_all() {
     channel_blocking([&] {
-        std::unique_lock hold(lock);
+        Hold hold(lock);
         ++joining;
         while (!workers.empty()) {
             std::list<Worker> all;
             all.splice(all.end(), workers);
+            end_stopped_timers();
             hold.unlock();
-            arrived.notify_all();
             for (auto& worker : all) worker.thread.join();
             hold.lock();
         }
         --joining;
     });
 }
+
+void end_turn(const ExecContext& context) {
+    context.program.threads->end_turn(context);
+    context.program.timers->end_turn(context);
+}
+
+bool is_main(const ExecContext& context) { return context.thread_name == "main"; }
 
 }  // namespace vorex

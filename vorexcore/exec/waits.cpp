@@ -18,9 +18,7 @@ std::chrono::nanoseconds duration_of(double milliseconds) {
 
 void delay(ExecContext& context, double milliseconds) {
     context.reset_budget();
-    if (milliseconds <= 0) return;
-    context.program.threads->end_turn(context);
-    context.wait(duration_of(milliseconds));
+    if (milliseconds > 0) context.wait(duration_of(milliseconds));
 }
 
 void delay_until(ExecContext& context, std::string_view event, std::optional<double> milliseconds) {
@@ -29,7 +27,7 @@ void delay_until(ExecContext& context, std::string_view event, std::optional<dou
     const auto until =
         milliseconds ? time_after(duration_of(*milliseconds)) : std::chrono::steady_clock::time_point::max();
     const auto seen = events.count_before_answers(event, context);
-    context.program.threads->end_turn(context);
+    end_turn(context);
     events.wait(event, seen, until, context.stopping);
     context.look_anew();
 }

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/exec/waits.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/media/input_state.h"
@@ -45,6 +46,7 @@ void pause(Call& call) {
         case Side::SINGLE: return wait_for_enter(context);
         default: break;
     }
+    end_turn(context);
     if (call.program.input) call.program.input->wait_for_key(context.stopping);
     context.look_anew();
 }

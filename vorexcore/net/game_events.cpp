@@ -53,7 +53,7 @@ PlayerRecord player_at(const ExecContext& context, ProgramSlot slot) {
 
 void wait_for_reply(ExecContext& context, std::uint64_t id) {
     context.reset_budget();
-    context.program.threads->end_turn(context);
+    end_turn(context);
     context.program.net->wait_pending(id, context.stopping);
     context.look_anew();
 }

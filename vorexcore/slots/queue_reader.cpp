@@ -69,14 +69,13 @@ void hand_over(ExecContext& context, Queue<SlotEvent>& deliveries) {
         const std::shared_ptr<void> unfinished = turn ? program.put_off_end() : nullptr;
         if (!unfinished) continue;
         const auto over = std::make_shared<Queue<bool>>();
-        const auto end = [turn, unfinished, over, delivery = event->delivery](bool* is_handled) {
-            const std::unique_ptr<bool> own(is_handled);
+        const auto end = [turn, unfinished, over, delivery = event->delivery](bool is_handled) {
             try {
-                delivery->end(*is_handled);
+                delivery->end(is_handled);
             } catch (const std::exception& fault) { warn("[NetManager] WARNING: {}", fault.what()); }
             over->close();
         };
-        fire_event(context, event->name, std::move(event->arguments), std::shared_ptr<bool>(new bool(false), end));
+        fire_event(context, event->name, std::move(event->arguments), {.ended = end, .must_end = true});
         (void)over->receive(program.stop);
     }
 }
@@ -185,25 +184,24 @@ void QueueReader::fire(SlotEvent event) {
         for (const std::string& id : program.net->player_handlers(program.slot)) {
             const GameValue player = player_object(*event.player);
             player.as<Object>().set("JOINED", event.player->connected);
-            fire_event(context, player_handler_event(id), {player}, {}, {}, event.player->slot);
+            fire_event(context, player_handler_event(id), {player}, {.player = event.player->slot});
         }
         return;
     }
-    const auto memory = std::make_shared<std::size_t>(0);
-    const std::shared_ptr<bool> finished(
-        nullptr, [&net = *program.net, slot = program.slot, queue = queue, pending = event.pending,
-                  client = event.client, bytes = event.payload.size(), memory](bool*) {
-            if (pending) net.ack_pending(slot, false, pending);
-            if (client) queue->client_event_ended(*client, bytes, *memory);
-        });
+    const auto end = [&net = *program.net, slot = program.slot, queue = queue, pending = event.pending,
+                      client = event.client, bytes = event.payload.size()](std::size_t memory) {
+        if (pending) net.ack_pending(slot, false, pending);
+        if (client) queue->client_event_ended(*client, bytes, memory);
+    };
     // The table keeps every name that was fired, and a client could make up any number of them.
     const std::string name = name_in_program(event);
-    if (!program.events->is_expected(name) || !decode_arguments(event) || !may_be_fired(event, name)) return;
-    if (event.client && !queue->take_memory(event)) return;
-    *memory = event.memory;
+    if (!program.events->is_expected(name) || !decode_arguments(event) || !may_be_fired(event, name)) return end(0);
+    if (event.client && !queue->take_memory(event)) return end(0);
     if (event.delivery) return deliver(std::move(event));
-    fire_event(context, name, std::move(event.arguments), finished,
-               event.client == program.slot ? std::nullopt : event.client, event.client);
+    fire_event(context, name, std::move(event.arguments),
+               {.sender = event.client == program.slot ? std::nullopt : event.client,
+                .player = event.client,
+                .ended = [end, memory = event.memory](bool) { end(memory); }});
 }
 
 void QueueReader::deliver(SlotEvent event) {

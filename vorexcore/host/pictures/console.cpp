@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/host/pictures/graphics.h"
 #include "vorexcore/media/input_state.h"
 #include "vorexcore/value/letters.h"
@@ -153,6 +154,7 @@ std::optional<std::string> input_line(ExecContext& context, std::optional<std::s
     }
     request.prompt = prompt;
     request.cursor_char = std::move(cursor);
+    end_turn(context);
     auto answer = bus.request(std::move(request), context.stopping);
     context.look_anew();
     if (!answer) {

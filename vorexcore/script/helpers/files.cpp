@@ -56,7 +56,7 @@ Answer may_open(HelperCall& call) {
 Answer fetch(HelperCall& call) {
     const Object headers(TRY(call.fields("headers")));
     const std::string url = call.text("url"), method = call.text("method", "GET");
-    call.program.threads->end_turn(call.context);
+    end_turn(call.context);
     FetchOutcome outcome =
         http_fetch({.url = url, .method = method, .body = call["body"], .headers = &headers}, call.context.stopping);
     return make_object({{"STATUSCODE", outcome.status}, {"MESSAGE", std::move(outcome.text)}});
