@@ -237,16 +237,16 @@ void change_shared_field(const Stmt& s, ExecContext& c) {
 }
 
 /// `timer = 3`: such a name still reads as what the engine has there.
-void warn_of_engines_name(const Expr& place, const Stmt& made, Builder& b) {
-    if (place.kind != ExprKind::Var || b.variable(place.symbol->name).kind != ExprKind::Pseudo || b.program.slot > 0)
-        return;
-    warn("{}:{}: {} is a name of the engine's own: what the program stores there can't be read",
-         made.at.file ? *made.at.file : "", made.at.line, place.symbol->name);
+void warn_of_engines_name(const Expr& place, const SourcePosition& at, Builder& b) {
+    const bool is_engines = place.kind == ExprKind::Var && b.variable(place.symbol->name).kind == ExprKind::Pseudo;
+    if (is_engines && b.program.slot == 0)  // the programs of all players have the same text
+        warn("{}:{}: {} always reads as the engine's value: call the variable something else", at.file ? *at.file : "",
+             at.line, place.symbol->name);
 }
 
 void build_assignment(Pair pair, Stmt& made, Builder& b) {
     Expr place = b.place(pair.child());
-    warn_of_engines_name(place, made, b);
+    warn_of_engines_name(place, made.at, b);
     Expr value = b.expression(pair.find(classic::expression));
     const bool plain = place.kind == ExprKind::Var && !place.qualified && !b.is_by_reference(place);
     const bool sum = adds_to(place, value);

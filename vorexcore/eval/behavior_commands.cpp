@@ -168,7 +168,12 @@ private:
 
     void add_frames(const Piece& item) {
         const bool is_range = item.rule == classic::animate_frame_range;
-        const std::int64_t first = to_signed32(value(is_range ? item.pieces[0] : item));
+        const GameValue given = value(is_range ? item.pieces[0] : item);
+        if (const auto* list = given.get_if<Array>(); list && !is_range) {
+            for (const GameValue& frame : list->elements()) frames.emplace_back(to_signed32(frame));
+            return;
+        }
+        const std::int64_t first = to_signed32(given);
         const std::int64_t last = is_range ? to_signed32(value(item.pieces[1])) : first;
         const std::int64_t count = std::abs(last - first) + 1, step = last < first ? -1 : 1;
         if (std::cmp_greater(count, most_frames - frames.size()))

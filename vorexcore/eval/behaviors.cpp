@@ -109,7 +109,8 @@ Handler build_handler(Pair pair, Builder& b) {
 }
 
 Section build_section(Pair pair, Builder& b) {
-    Section made{b.position(pair), b.expression(pair.child()), b.expressions(pair.find(classic::includes_clause))};
+    Section made{b.position(pair), title_node(b.expression(pair.child())),
+                 b.expressions(pair.find(classic::includes_clause))};
     auto line = [&](Pair written) -> Line {
         const SourcePosition at = b.position(written);
         if (written.rule() == classic::behavior_collision) return {at, build_handler(written.child(), b)};

@@ -111,7 +111,7 @@ void sort(const Stmt& s, ExecContext& c) {
 void build_sort(Pair pair, Stmt& made, Builder& b) {
     made.args.push_back(b.expression(pair.find(classic::expression)));
     for (Pair child : pair.children())
-        if (child.rule() == classic::ident) made.args.push_back(b.target(child));
+        if (child.rule() == classic::ident) made.args.push_back(b.loop_variable(child));
     auto names = std::make_shared<SortNames>();
     made.blocks.push_back(b.block(pair.find(classic::block), names->slots));
     made.detail = std::move(names);

@@ -79,8 +79,10 @@ void Builder::build(Pair pair, Stmt& made) {
     const StatementRule& rule = statement_rule(pair.rule());
     if (!rule.build) return build(pair.child(), made);  // a group of statements
     made.unbuffered = rule.unbuffered;
+    const std::size_t own = body->own.size();
     const bool outside = std::exchange(body->stores_own, false);
     rule.build(pair, made, *this);
+    body->own.resize(own);
     if (std::exchange(body->stores_own, outside)) made = noting_own_value(std::move(made));
 }
 
@@ -140,7 +142,7 @@ std::shared_ptr<Function> Builder::procedure(Symbol* name, std::span<const Param
         made->by_reference.push_back(parameter.by_reference);
         made->any_by_reference |= parameter.by_reference;
     }
-    Body inside{made->names, {}, made.get()};
+    Body inside{made->names, {}, made.get(), {made->names.list.begin(), made->names.list.end()}};
     for (std::size_t i = 0; i < parameters.size(); ++i) inside.slots[parameters[i].name] = static_cast<int>(i);
     Body* const outside = std::exchange(body, &inside);
     std::string_view own = name->name;

@@ -62,9 +62,11 @@ public:
     /// (...) behind something; `by_name`: behind a name of its own, which may be a function's.
     Expr indexed(Expr object, Pair arg_list, bool by_name);
 
-    /// A variable that the statement stores into.
+    /// A variable that the statement stores into. That of a loop is the program's own inside the loop, like a
+    /// parameter, also where the engine has something under that name.
     Expr target(Pair ident) { return target(name(ident)); }
     Expr target(const std::string& name);
+    Expr loop_variable(Pair ident);
     Expr place(Pair lvalue);
     bool is_by_reference(const Expr& variable) const;  // a BYREF parameter of the SUB that is being built
 
@@ -92,6 +94,7 @@ private:
         Names& names;
         std::unordered_map<const Symbol*, int> slots;
         const Function* function;               // none for the main program
+        std::vector<const Symbol*> own = {};    // parameters, and the variables of the loops around
         std::vector<int>* mentioned = nullptr;  // slots, while someone wants to know
         bool stores_own = false;                // the statement that is being built stores into its function's name
     };
@@ -113,6 +116,8 @@ private:
 void choose_evaluator(Expr& expression);
 /// `object.member`
 Expr member_node(Expr object, Symbol& member, Program& program);
+/// The same expression where it names something: `BEHAVIOR go` is refused while nothing is stored in GO.
+Expr title_node(Expr expression);
 /// Reports the message when a program gets to it.
 Expr fault_node(std::string message);
 

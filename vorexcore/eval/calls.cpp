@@ -165,15 +165,15 @@ PassedValue element(const Expr& e, ExecContext& c) {
     return found;
 }
 
-bool holds_container(const Expr& e, const ExecContext& c) {
+}  // namespace
+
+bool holds_container(const Expr& name, const ExecContext& c) {
     const auto is_container = [](const GameValue& value) {
         return value.kind() == Kind::ARRAY || value.kind() == Kind::OBJECT;
     };
-    return is_container(c.control.slots[e.slot]) ||
-           (e.symbol->stored.load(std::memory_order_relaxed) && is_container(read_variable(e, c)));
+    return is_container(c.control.slots[name.slot]) ||
+           (name.symbol->stored.load(std::memory_order_relaxed) && is_container(read_variable(name, c)));
 }
-
-}  // namespace
 
 GameValue element_slowly(const Expr& e, std::span<const GameValue> indices, ExecContext& c) {
     const GameValue from = read_variable(e, c);
@@ -298,7 +298,7 @@ PassedValue call_by_name(const Expr& e, ExecContext& c) {
 }
 
 GameValue call_without_brackets(const Expr& e, ExecContext& c) {
-    if (c.control.slots[e.slot].is_set() || c.has_outer(*e.symbol) || (e.qualified && e.qualified->stored)) return 0;
+    if (is_set(e, c)) return 0;
     const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
     if (const Function* function = function_of(name))
         return function->gives_value && function != c.control.frame->function ? call(*function, {}, no_self, c) : 0;

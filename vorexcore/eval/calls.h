@@ -55,6 +55,10 @@ GameValue call(const Function& function, std::span<const Expr> arguments, const 
 GameValue call_with_values(ExecContext& context, const Function& function, std::vector<GameValue> arguments,
                            const CallWith& with);
 
+/// Whether the variable of that name is a list or an object, so that parentheses behind it mean an element even if
+/// there is a function of the same name.
+bool holds_container(const Expr& name, const ExecContext& context);
+
 /// A name with parentheses behind it: a call, or an element of the variable of that name.
 PassedValue call_by_name(const Expr& call, ExecContext& context);
 /// `LOOP UNTIL Done`: the name of a FUNCTION, where the program has no variable of that name; else 0.

@@ -198,9 +198,8 @@ void for_loop(const Stmt& s, Context& c) {
 }
 
 void build_for(Pair pair, Stmt& made, Builder& b) {
-    made.args.push_back(b.target(pair.child()));
-    for (Pair child : pair.children())
-        if (child.rule() == classic::expression) made.args.push_back(b.expression(child));
+    made.args = b.expressions(pair);
+    made.args.insert(made.args.begin(), b.loop_variable(pair.child()));
     made.blocks.push_back(b.block(pair.find(classic::block)));
     made.symbol = made.args[0].symbol;
     made.slot = made.args[0].slot;
@@ -232,10 +231,10 @@ void for_each(const Stmt& s, Context& c) {
 }
 
 void build_for_each(Pair pair, Stmt& made, Builder& b) {
+    made.args = b.expressions(pair);
     std::vector<Expr> names;
     for (Pair child : pair.children())
-        if (child.rule() == classic::ident) names.push_back(b.target(child));
-    made.args.push_back(b.expression(pair.find(classic::expression)));
+        if (child.rule() == classic::ident) names.push_back(b.loop_variable(child));
     made.args.push_back(std::move(names.back()));
     if (names.size() > 1) made.args.push_back(std::move(names.front()));
     made.blocks.push_back(b.block(pair.find(classic::block)));

@@ -40,10 +40,9 @@ Expr whole_number(std::string_view written, int base) {
     return made;
 }
 
-/// Whether a name of the engine's is that of a number or text, and not of a record such as ME.
-bool is_plain(std::string_view name) {
-    return std::ranges::count(program_variables, name, &PseudoVariable::name) ||
-           std::ranges::count(input_variables, name, &PseudoVariable::name);
+/// ME, HOST and their kin: what is stored into their fields reaches the other players, and none of it a variable.
+bool is_shared(const Symbol& name) {
+    return std::ranges::count(multiplayer_variables, name.name, &PseudoVariable::name);
 }
 
 }  // namespace
@@ -76,9 +75,10 @@ Expr Builder::text(std::string value) const {
 Expr Builder::variable(const std::string& name) {
     Expr made;
     made.symbol = program.intern(name);
+    const bool is_own =
+        !made.symbol->pseudo || (std::ranges::count(body->own, made.symbol) && !is_shared(*made.symbol));
+    made.kind = is_own ? ExprKind::Var : ExprKind::Pseudo;
     made.slot = slot(made.symbol);
-    const bool is_parameter = body->function && static_cast<std::size_t>(made.slot) < body->function->parameters;
-    made.kind = made.symbol->pseudo && !(is_parameter && is_plain(name)) ? ExprKind::Pseudo : ExprKind::Var;
     made.qualified = in_space(name);
     choose_evaluator(made);
     return made;
@@ -93,6 +93,12 @@ Expr Builder::target(const std::string& name) {
     made.run = [](const Expr& e, ExecContext& c) -> PassedValue {
         return read_variable(e, c);
     };  // a shape as it was stored
+    return made;
+}
+
+Expr Builder::loop_variable(Pair ident) {
+    Expr made = target(ident);
+    body->own.push_back(made.symbol);
     return made;
 }
 

@@ -33,6 +33,13 @@ PassedValue variable(const Expr& e, ExecContext& c) {
         return call_without_brackets(e, c);
     return value;
 }
+PassedValue title(const Expr& e, ExecContext& c) {
+    GameValue value = variable(e, c);
+    if (value.is_integer() && !is_set(e, c))
+        c.report("", e.symbol->name + " names nothing: no value was stored there",
+                 "A name of its own stands in quotes: \"" + lower_case(e.symbol->name) + "\".");
+    return value;
+}
 PassedValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }
 PassedValue pseudo_variable(const Expr& e, ExecContext& c) { return e.symbol->pseudo(c); }
 PassedValue fault(const Expr& e, ExecContext& c) {
@@ -169,12 +176,18 @@ PassedValue range_literal(const Expr& e, ExecContext& c) {
 PassedValue mutation_literal(const Expr& e, ExecContext& c) {
     std::vector<Point> points;
     points.reserve(e.items.size());
-    for (const Expr& item : e.items) {
-        const GameValue value = item.eval(c);
+    const auto add = [&](const GameValue& value) {
         if (const auto* at = value.get_if<Coordinate>())
             points.push_back({at->parts.at(0), at->parts.at(1)});
         else
             points.push_back({to_f64(value), 0});
+    };
+    for (const Expr& item : e.items) {
+        const GameValue value = item.eval(c);
+        if (const auto* list = value.get_if<Array>())
+            std::ranges::for_each(list->elements(), add);
+        else
+            add(value);
     }
     return GameValue::make<Mutation>(std::move(points));
 }
@@ -326,6 +339,11 @@ Expr member_node(Expr object, Symbol& member, Program& program) {
     made.items.push_back(std::move(object));
     choose_evaluator(made);
     return made;
+}
+
+Expr title_node(Expr expression) {
+    if (expression.kind == ExprKind::Var) expression.run = title;
+    return expression;
 }
 
 Expr fault_node(std::string message) {

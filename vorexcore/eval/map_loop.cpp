@@ -34,7 +34,7 @@ void build_for_mapdata(Pair pair, Stmt& made, Builder& b) {
     }
     made.args.push_back(b.expression(pair.find(classic::expression)));
     for (Pair child : pair.children())
-        if (child.rule() == classic::ident) made.args.push_back(b.target(child));
+        if (child.rule() == classic::ident) made.args.push_back(b.loop_variable(child));
     made.blocks.push_back(b.block(pair.find(classic::block)));
     made.run = for_mapdata;
 }

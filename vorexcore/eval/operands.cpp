@@ -75,7 +75,7 @@ private:
                 std::erase_if(into, [&](const Operand& o) { return std::ranges::count(use.names, o.name) > 0; });
                 return read(item, into);
             case Label::constant: put(into, use, {.given = use.constant}); return read(item, into);
-            case Label::value: return put(into, use, use.record ? record(item) : single(item));
+            case Label::value: return put(into, use, use.record ? record(item) : single(item, use.names.back()));
             case Label::place: return put(into, use, place(item.child()));
             case Label::list:
             case Label::add: {
@@ -96,7 +96,10 @@ private:
     }
 
     /// An expression, or else a keyword's text.
-    Operand single(Pair item) {
+    Operand single(Pair item, Name name) {
+        constexpr Name titles[] = {Name::behavior, Name::pattern, Name::shader, Name::tag, Name::own_tag};
+        if (const Pair value = item.child(); value && std::ranges::count(titles, name))
+            return keep(title_node(builder.expression(value)));
         std::vector<Operand> parts;
         collect(item, parts);
         if (parts.empty()) return {.given = item.trimmed()};

@@ -107,7 +107,7 @@ void define(const Stmt& s, ExecContext& c) {
 
 void build_pattern(Pair pair, Stmt& made, Builder& b) {
     auto definition = std::make_shared<Definition>();
-    definition->name = b.expression(pair.child());
+    definition->name = title_node(b.expression(pair.child()));
     definition->includes = b.expressions(pair.find(classic::includes_clause));
     definition->loop = bool(pair.find(classic::pattern_loop_mod));
     auto line = [&](Pair written) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "vorexcore/builtins/builtin.h"
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/operators.h"
@@ -194,18 +195,20 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
         outer.as<Object>().set_any_case(owner.symbol->name, std::move(moved));
 }
 
-bool holds_container(const Expr& variable, const ExecContext& c) {
-    const Kind kind = read_variable(variable, c).kind();
-    return kind == Kind::ARRAY || kind == Kind::OBJECT;
+/// `MID$(a$, 1, 1) = "J"` and `SPRITEX(1) = 50`. With one index, any other name may be a list without a DIM.
+bool stores_into_function(const Expr& name, std::size_t indices, const ExecContext& c) {
+    const Builtin* builtin = name.kind == ExprKind::Var ? name.symbol->builtin.load() : nullptr;
+    return builtin && (indices > 1 || builtin->category == "Sprites") && !holds_container(name, c);
 }
 
 void store_element_of(const Expr& container, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
     if (container.kind == ExprKind::Deref)
         return store_element_of(place_behind(container, c), indices, std::move(value), c);
-    if (container.kind == ExprKind::Var && container.symbol->builtin && !holds_container(container, c))
-        return c.report("", "`" + container.symbol->name + "` is a function: nothing can be stored into it",
-                        "For an array of that name, write `DIM` first. MOVE SPRITE moves a sprite, and LEFT$, MID$ and "
-                        "RIGHT$ take a text apart.");
+    if (stores_into_function(container, indices.size(), c))
+        return c.report(
+            "", container.symbol->name + " is a function: nothing can be stored in it",
+            "`MOVE SPRITE` moves a sprite, and `LEFT$(a$, 3) + \"J\" + MID$(a$, 5)` changes a letter. For an "
+            "array of that name, write `DIM` first.");
     const GameValue into = container_at(container, c);
     if (c.stopped()) return;
     if (Object* object = into.get_if<Object>(); object && indices.size() == 1)

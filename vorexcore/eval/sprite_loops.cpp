@@ -37,7 +37,7 @@ void for_collisions(const Stmt& s, ExecContext& c) {
 template <auto loop>
 void build_loop(Pair pair, Stmt& made, Builder& b) {
     for (Pair child : pair.children())
-        if (child.rule() == classic::ident) made.args.push_back(b.target(child));
+        if (child.rule() == classic::ident) made.args.push_back(b.loop_variable(child));
     if (const Pair tag = pair.find(classic::expression)) made.args.push_back(b.expression(tag));
     made.blocks.push_back(b.block(pair.find(classic::block)));
     made.run = loop;

@@ -19,6 +19,11 @@ inline GameValue read_variable(const Expr& name, const ExecContext& context) {
     return context.read_outer(*name.symbol);
 }
 
+inline bool is_set(const Expr& name, const ExecContext& context) {
+    return context.control.slots[name.slot].is_set() || context.has_outer(*name.symbol) ||
+           (name.qualified && name.qualified->global.is_set());
+}
+
 /// A shape that the world drives under that name reads as it stands now. Its copies keep the points of their moment.
 GameValue live_shape(GameValue shape, std::string_view name, const ExecContext& context);
 

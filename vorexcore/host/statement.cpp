@@ -126,6 +126,7 @@ std::optional<std::string> Call::word(Name name) {
 std::vector<GameValue> Call::list(Name name) {
     const Operand* operand = find(name);
     if (!operand) return {};
+    if (operand->form == Operand::list && operand->parts.size() == 1) operand = &operand->parts[0];
     std::vector<GameValue> all;
     if (operand->form == Operand::list) {
         for (const Operand& part : operand->parts) all.push_back(of(part));

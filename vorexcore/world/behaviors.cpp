@@ -116,13 +116,14 @@ BehaviorPointer SpriteWorld::World::behavior(ProgramSlot program, std::string_vi
 std::optional<BehaviorRefusal> SpriteWorld::World::refusal(const Sprite* sprite, const BehaviorDefinition* behavior,
                                                            const BehaviorParams& params) const {
     if (!behavior) return BehaviorRefusal{.why = BehaviorRefusal::NOT_DEFINED};
-    for (const auto& [name, value] : params)
-        if (const auto own = behavior->defaults.find(name);
-            own != behavior->defaults.end() && own->second.value.index() != value.value.index())
-            return BehaviorRefusal{.why = BehaviorRefusal::PARAMETER_KIND,
-                                   .name = name,
-                                   .expected = kind_of(own->second),
-                                   .given = kind_of(value)};
+    for (const auto& [name, value] : params) {
+        const auto own = behavior->defaults.find(name);
+        const std::string_view given = kind_of(value);
+        if (const std::string_view expected = own == behavior->defaults.end() ? "" : kind_of(own->second);
+            expected != given)
+            return BehaviorRefusal{
+                .why = BehaviorRefusal::PARAMETER_KIND, .name = name, .expected = expected, .given = given};
+    }
     for (const BehaviorCmd& command : behavior->commands)
         if (auto* animate = command.value.get_if<Cmd::Animate>())
             if (auto* parameter = animate->image.value.get_if<TextValue::ParamRef>())

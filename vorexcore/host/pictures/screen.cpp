@@ -45,10 +45,10 @@ void screen(Call& call) {
         window.width = call.unsigned32(N::width, 800), window.height = call.unsigned32(N::height, 600);
         window.scale_x = call.float32(N::scale_x, 1), window.scale_y = call.float32(N::scale_y, 1);
     }
-    for (const Name scale : {N::scale_x, N::scale_y})
-        if (const auto given = call.value(scale); given && given->is_text() && !parse_number_text(given->text()))
-            return void(
-                call.refuse("a scale must be a number", "The title stands last: SCREEN 320, 200, 2, 2, \"Cave\""));
+    const auto is_text = [&](Name name) { return call.value(name).value_or(0).is_text(); };
+    if (is_text(N::scale_x) || is_text(N::scale_y) || (call.given(N::title) && !is_text(N::title)))
+        return void(call.refuse("Scales are numbers, both of them, and the title is a text",
+                                "`SCREEN 320, 200, 2, 2, \"Cave\"` has all."));
     if (call.given(N::title)) bus.set_window_title(call.text(N::title));
     if (!succeeded(call, bus.create_window(window))) return;
     call.context.drawing.screen_width = window.native ? bus.width() : window.width;
