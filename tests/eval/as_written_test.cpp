@@ -35,7 +35,8 @@ TEST(Lines, DoWhatTheySay) {
             NEXT)",
          "12Fizz4BuzzFizz78FizzBuzz11Fizz1314FizzBuzz"},
         {"DIM color(3) AS LONG\ncolor(1) = 5\nIF 1 = 1 THEN color(2) = 6\nr = color(1) + color(2)", "11"},
-        {"DIM delay(3) AS LONG\nDIM play(3) AS LONG\ndelay(1) = 2\nplay(1) = 3\nr = delay(1) + play(1)", "5"},
+        {"DIM delay(3) AS LONG\nDIM print(3) AS LONG\ndelay(1) = 2\nprint(1) = 3\nr = delay(1) + print(1)", "5"},
+        {"DIM a(3) AS LONG\nPRINT (a(1)) = 5\nr = a(1)", "0"},
         // A colon at the end of a line.
         {"FOR i = 1 TO 3:\nIF i = 1 THEN\nr = r + 1\nELSE:\nr = r + 10\nENDIF:\nNEXT:\nEND:\nr = 0", "21"},
         {"DO : i = i + 1 : YIELD : IF i = 3 THEN EXIT DO\nLOOP:\nWHILE i < 6:\ni = i + 1\nWEND:\nr = i", "6"},

@@ -86,9 +86,9 @@ private:
             return names(true);
         if (is_any(first, {"loadimg", "meta", "tiles"})) return names(false);
         // COLOR (n MOD 2) = 0 makes no array.
-        const bool compares = is_any(first, {"case", "cls", "color", "delay", "elseif", "gprint", "locate", "play",
-                                             "preset", "pset", "randomize", "resumevideo", "screen", "waitvideo",
-                                             "window"});
+        const bool compares =
+            is_any(first, {"case", "cls", "color", "delay", "elseif", "gprint", "locate", "play", "preset", "print",
+                           "pset", "randomize", "resumevideo", "return", "screen", "waitvideo", "window"});
         if (!first.empty() && is_assigned(!compares)) add(first);
         at = behind;
         rest();
