@@ -135,8 +135,8 @@ void visit_all(const Expr& expression, Look look) {
     }
 }
 
-/// The name that stands before parentheses: a function's or a method's, or that of a list. A function's name alone calls
-/// it, too. Null for all else.
+/// The name that stands before parentheses: a function's or a method's, or that of a list. A function's name alone
+/// calls it, too. Null for all else.
 Symbol* called(const Expr& e) {
     if (e.kind == ExprKind::Var && is_callable(*e.symbol)) return e.symbol;
     if (e.kind == ExprKind::FuncCall || e.kind == ExprKind::AsyncCall) return e.symbol;

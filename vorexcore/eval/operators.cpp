@@ -29,8 +29,9 @@ GameValue checked(Op op, GameValue result, ExecContext& context) {
 bool refuse_operands(Op op, const GameValue& left, const GameValue& right, ExecContext& context) {
     if (is_comparison(op) || left.is_text() || right.is_text()) return false;
     if (left.kind() == Kind::RANGE || right.kind() == Kind::RANGE)
-        context.report("", "A range can't be calculated with",
-                       "`(5, 5) - (2, 1)` is the range between two points. To subtract them, write `((5, 5)) - (2, 1)`.");
+        context.report(
+            "", "A range can't be calculated with",
+            "`(5, 5) - (2, 1)` is the range between two points. To subtract them, write `((5, 5)) - (2, 1)`.");
     else if (op == Op::Add && left.kind() == Kind::ARRAY && right.kind() == Kind::ARRAY)
         context.report("", "Lists can't be added", "`PUSH list, value` adds one more element to a list.");
     return context.stopped();

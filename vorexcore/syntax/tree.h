@@ -88,8 +88,8 @@ struct Function {
     std::vector<bool> by_reference;
     bool any_by_reference = false;
     bool gives_value = false;  // a FUNCTION
-    int own_slot = -1;   // of its name without what stands in front: it may give its value by assigning to that
-    int self_slot = -1;  // of SELF, if the body mentions it
+    int own_slot = -1;         // of its name without what stands in front: it may give its value by assigning to that
+    int self_slot = -1;        // of SELF, if the body mentions it
     Names names;
     Block body;
     SourcePosition defined_at;
