@@ -133,14 +133,9 @@
   }
 
   /** All that write to a member of something: from where to where the engine may say that it is, the member's name if the
-      code tells it, and whether that is added to. Lines count from 2. */
+      code tells it, and whether that is added to. */
   function writesIn(code) {
-    const writes = [], rest = [];
-    try {
-      rest.push([parse(`({ async *piece() { for (;;) {\n${code}\n}}})`), null]);
-    } catch {
-      rest.push([parse(`\n${code}`, { target: "module" }), null]);
-    }
+    const writes = [], rest = [[parse(code, { target: "module" }), null]];
     function note({ type, computed, property }, adds, { start, end }) {
       if (type !== "MemberExpression") return;
       writes.push({ begin: numbered(start), end: numbered(end), field: computed ? property.value : property.name, adds });
@@ -161,19 +156,19 @@
 
   /** The engine knows where the running statement begins, or a part of `a, b`, or the last call inside it. */
   function findSum(field) {
-    for (let depth = 0; ; depth++) {
-      const [code, line, column] = host.code_around(depth);
-      if (code === undefined) return false;
-      let writes = [];
+    const [code, line, column] = host.running_code();
+    if (code === undefined) return false;
+    const alone = code.replace(/#/g, " ").replace(/\bsuper\b/g, "this ");  // what only its class allows
+    for (const [before, after] of [["({ async *f", "})"], ["(async ", ")"], ["", ""]])  // a function, an arrow, a module
       try {
-        writes = writesIn(code);
-      } catch {}  // an object's fields, or the cases of a switch
-      const at = numbered({ line: line + 1, column });
-      writes = writes.filter((write) =>
-        write.begin <= at && at < write.end && (write.field === field || write.field === undefined));
-      const innermost = Math.max(...writes.map((write) => write.begin));
-      if (writes.length) return writes.every((write) => write.adds || write.begin < innermost);
-    }
+        const all = writesIn(before + alone + after);
+        const at = numbered({ line, column: column + (line === 1 ? before.length : 0) });
+        const writes = all.filter((write) =>
+          write.begin <= at && at < write.end && (write.field === field || write.field === undefined));
+        const innermost = Math.max(...writes.map((write) => write.begin));
+        return writes.length > 0 && writes.every((write) => write.adds || write.begin < innermost);
+      } catch {}
+    return false;
   }
 
   const sums = new Map();

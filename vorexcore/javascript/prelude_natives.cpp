@@ -1,5 +1,6 @@
 // What the prelude needs beside the helpers that all languages share. The game chooses their `this` and their values.
 #include <fmt/format.h>
+#include <js/Debug.h>
 
 #include <algorithm>
 #include <array>
@@ -7,10 +8,10 @@
 
 #include "vorexcore/builtins/fetch.h"
 #include "vorexcore/exec/threads.h"
-#include "vorexcore/javascript/braces.h"
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/javascript/kept.h"
 #include "vorexcore/javascript/natives.h"
+#include "vorexcore/javascript/own_scripts.h"
 #include "vorexcore/javascript/values.h"
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/script/grids.h"
@@ -119,14 +120,71 @@ bool read_field(JSContext* js, unsigned count, JS::Value* values) {
     });
 }
 
-/// The code around the running place, see piece_around(), and the line and column of that in it.
-Answer code_around(NativeCall& call) {
+/// Of the innermost function of that file: the line and column that it has come to, counted from its beginning, and
+/// then where it lies in the text, and where those within it do, each with its size in bytes.
+constexpr std::string_view find_running_function = R"js((function (game, file) {
+  const watch = new Debugger(game);
+  let frame = watch.getNewestFrame();
+  while (frame && frame.script.url !== file) frame = frame.older;
+  if (!frame) return [];
+  const { script } = frame, at = script.getOffsetMetadata(frame.offset), line = at.lineNumber - script.startLine;
+  const places = [script, ...script.getChildScripts()].flatMap((each) => [each.sourceStart, each.sourceLength]);
+  watch.removeAllDebuggees();
+  return [line + 1, at.columnNumber - (line ? 0 : script.startColumn), ...places];
+}))js";
+
+/// The `Debugger` lives for this question alone, since code is slower while one looks on.
+std::vector<GameValue> running_function(JavaScriptCaller& caller, const std::string& file) {
+    JSContext* const js = caller.engine.js;
+    const Turns::Alone alone(caller.engine.runner.turns);
+    const JS::RootedObject own(js, new_global(js));
+    if (!own) return {};
+    const JSAutoRealm realm(js, own);
+    JS::RootedValueArray<2> arguments(js);
+    arguments[0].setObject(*caller.engine.global);
+    arguments[1].setString(JS_NewStringCopyN(js, file.data(), file.size()));
+    JS::RootedObject found(js);
+    script::Intake intake(caller.session.dialect);
+    GameValue told;
+    if (JS_DefineDebuggerObject(js, own) && JS_WrapValue(js, arguments[0]) &&
+        run_own_script(js, find_running_function, arguments, &found))
+        told = to_game(caller.engine, JS::RootedValue(js, JS::ObjectValue(*found)), {}, intake);
+    JS_ClearPendingException(js);
+    return told.kind() == Kind::ARRAY ? told.as<Array>().elements() : std::vector<GameValue>();
+}
+
+/// Leaves each letter behind it in its line and column.
+void empty_body(std::span<char> function) {
+    const std::string_view text(function.data(), function.size());
+    const auto begins = [&](std::size_t at) {
+        const std::string_view before = text.substr(0, text.find_last_not_of(" \t\r\n", at - 1) + 1);
+        return at == 0 || before.ends_with(')') || before.ends_with("=>");
+    };
+    std::size_t at = text.find('{');
+    while (at != text.npos && !begins(at)) at = text.find('{', at + 1);
+    if (at == text.npos || !text.ends_with('}') || text.starts_with("class"))
+        return;  // whose constructor isn't written
+    for (char& byte : function.subspan(at + 1, function.size() - at - 2))
+        if (byte != '\n') byte = (byte & 0xc0) == 0x80 ? '\0' : ' ';  // within a letter of several bytes
+}
+
+/// The code of the running function, and the line and column that it has come to. Nothing if it is too long: the parser
+/// would take seconds.
+Answer running_code(NativeCall& call) {
+    constexpr std::size_t longest = 100'000;
     const SourcePosition at = call.caller.locate();
     const std::string* const text = at.file ? call.caller.session.find_text(*at.file) : nullptr;
-    const auto piece = text && at.column > 0
-                           ? piece_around(*text, at.line, at.column - 1, static_cast<unsigned>(call.number(0)))
-                           : std::nullopt;
-    return piece ? make_list({GameValue(piece->code), piece->line, piece->column}) : make_list({});
+    const std::vector<GameValue> told = text ? running_function(call.caller, *at.file) : std::vector<GameValue>();
+    if (told.empty()) return make_list({});
+    const auto number = [&](std::size_t place) { return static_cast<std::size_t>(told[place].as_integer()); };
+    std::string code = text->substr(number(2), number(3));
+    if (code.size() > longest)
+        for (std::size_t i = 4; i < told.size(); i += 2)
+            empty_body(std::span(code).subspan(number(i) - number(2), number(i + 1)));
+    std::erase(code, '\0');
+    if (std::ranges::count_if(code, [](char letter) { return letter != ' '; }) > std::ptrdiff_t(longest))
+        return make_list({});
+    return make_list({GameValue(code), told[0], told[1]});
 }
 
 // ---- grids and shapes ----
@@ -205,7 +263,7 @@ const JSFunctionSpec prelude_natives[] = {
     JS_FN("close_block", native<close_block>, 1, 0),
     JS_FN("checked", native<checked>, 1, 0),
     JS_FN("read_field", read_field, 4, 0),
-    JS_FN("code_around", native<code_around>, 1, 0),
+    JS_FN("running_code", native<running_code>, 0, 0),
     JS_FN("grid_size", native<grid_size>, 1, 0),
     JS_FN("grid_row", native<grid_row>, 2, 0),
     JS_FN("grid_get", native<grid_get>, 3, 0),
