@@ -235,10 +235,14 @@ void NetManager::Slots::keep(const std::stop_token& stop) {
             seat->player->free_program();  // a large one takes its time
             seat->player.reset();
             keep_memory_reserve();
-            if (players().empty()) malloc_trim(0);  // the allocator keeps hundreds of megabytes of a busy game
             hold.lock();
             seats.erase(seat);
             emptied.notify_all();
+            if (seats.empty()) {  // the allocator keeps hundreds of megabytes of a busy game
+                hold.unlock();
+                malloc_trim(0);
+                hold.lock();
+            }
         }
         keep_thread_reserve();  // the host may have used some of it
         for (Seat& seat : seats) {
