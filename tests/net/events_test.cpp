@@ -252,6 +252,8 @@ TEST(SlotQueue, boundsTheBytesOfEachClient) {
     queue.client_event_ended(1, large.payload.size());
     EXPECT_EQ(count(start), 1);
     EXPECT_TRUE(queue.push({.client = 2, .payload = large.payload}));
+    EXPECT_TRUE(queue.push({.client = 3, .payload = "short"}));
+    EXPECT_EQ(queue.next({}, {}).value().client, 3) << "the long one takes its time to decode";
 }
 
 TEST(SlotQueue, keepsWhatTakesUpMuchMemoryUntilThereIsRoom) {
