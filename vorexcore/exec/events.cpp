@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "vorexchannel/turns.h"
 #include "vorexcore/exec/context.h"
 #include "vorexcore/exec/debugger.h"
 #include "vorexcore/exec/files.h"
@@ -187,8 +188,12 @@ bool start_timer(ExecContext& context, std::string_view id, std::function<void(E
     program.timers->stop(name);
     const bool started = program.timers->start_timer(
         name, ExecContext::make(program, &context, "timer:" + std::string(id)),
-        [tick = std::move(tick)](ExecContext& own, const std::stop_token&) { tick(own); }, duration_of(seconds * 1000),
-        repeats);
+        [tick = std::move(tick), turns = std::make_shared<TurnTaker>()](ExecContext& own, const std::stop_token&) {
+            TurnTaker::here = *turns;  // it is the same one each time
+            tick(own);
+            *turns = TurnTaker::here;
+        },
+        duration_of(seconds * 1000), repeats);
     if (!started) refuse_one_more(context, "CALL TIMER", "timers");
     return started;
 }
