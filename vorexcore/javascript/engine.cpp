@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "vorexcore/exec/threads.h"
 #include "vorexcore/javascript/debugging.h"
 #include "vorexcore/javascript/errors.h"
 #include "vorexcore/javascript/steps.h"
@@ -113,6 +114,7 @@ bool Engine::call_prelude(const char* name, const JS::HandleValueArray& argument
 bool Engine::attend(bool can_wait) {
     const ExecContext& context = caller->context;
     if (debugging && context.stopped() && debugging->may_go_on(context)) return true;
+    end_turn(context);  // this thread has computed for it, so it looks idle
     if (!context.stopped() && can_wait) {
         const JS::AutoSaveExceptionState aside(js);
         caller->context.wait_while_paused();
