@@ -88,6 +88,49 @@ END IF)" + stay);
     }
 }
 
+/// The example on the page that says this, with a change and some lines behind it.
+std::string example_with(const std::string& words, const std::string& from, const std::string& to,
+                         const std::string& more) {
+    for (auto [kind, text] : examples()) {
+        if (text.find(words) == text.npos) continue;
+        if (const auto at = text.find(from); at != text.npos) text.replace(at, from.size(), to);
+        return text + more + stay;
+    }
+    ADD_FAILURE() << words;
+    return {};
+}
+
+TEST(BasicGuide, losesNoLineOfAChat) {
+    RunningServer server(example_with("SUB Tell()", "HOST.newest = ", "HOST.newest = HOST.newest + ", ""));
+    Player ann(server, "Ann"), bob(server, "Bob");
+    for (const char* line : {"a", "b", "c", "d"}) ann.signal_own("chat", {{std::string(line)}});
+    ann.await("Ann: aAnn: bAnn: cAnn: d");
+    bob.signal_own("chat", {{std::string("e")}});
+    ann.await("dBob: e");
+}
+
+TEST(BasicGuide, keepsWhatAPlayerEarnsInTwoWindows) {
+    RunningServer server(example_with("kept = 0", "", "", R"(
+SUB Earn(points)
+  ME.score = ME.score + points
+  CALL Save()
+  EVENT CLIENT ME.SLOT "Say" ("" + ME.score)
+END SUB
+CALL EVENT Earn() AS "earn")"));
+    const auto earn = [](Player& player, std::int64_t points) {
+        player.signal_own("earn", {{points}});
+        return player.hear();
+    };
+    Player first(server, "Ann");
+    EXPECT_EQ(earn(first, 10), "11");
+    {
+        Player second(server, "Ann");
+        EXPECT_EQ(earn(second, 100), "112");
+    }
+    EXPECT_EQ(earn(first, 1000), "1112");
+    EXPECT_EQ(server.saved("save.json", "sim_Ann"), R"({"score":1112})");
+}
+
 TEST(BasicTwoGuide, hasAGameThatOutlivesWhateverPlayersDo) {
     const auto all = examples("basic2-games.md");
     const auto settings = std::ranges::find(all, "json", &Example::kind);

@@ -149,12 +149,16 @@ test("who tries a game sees its pictures and fields, fires events, and is told o
     await tab.sees(/^Your program has a fault: Wrong number of arguments[^]* needed! Your program has ended/);
 });
 
-test("what is typed in arrives as a whole number, another one or a text", async t => {
+test("what is typed in arrives as a whole number, another one or a text, and as the line that a game asks for", async t => {
     const kinds = `
 FUNCTION Say(value)
     EVENT "Heard" !! args([TYPEOF(value), value]) target("client") slot(me.slot)
 END FUNCTION
-CALL EVENT Say, "chat"`;
+FUNCTION Ask()
+    Say(input("Your name?"))
+END FUNCTION
+CALL EVENT Say, "chat"
+CALL EVENT Ask, "ask"`;
     const server = await Server.start(t, ["--simulation", "--player-dir", path.join(__dirname, "../../../examples/viewer")],
                                       {files: {"main.vorex": kinds + stay}});
     const tab = await openTab(t);
@@ -164,6 +168,9 @@ CALL EVENT Say, "chat"`;
         await fire(tab, "chat", text);
         await tab.sees(`Heard: ${kind}, ${text}`);
     }
+    tab.page.on("dialog", dialog => dialog.accept(`${dialog.message()} Ann`));
+    await fire(tab, "ask", "");
+    await tab.sees("Heard: STRING, Your name? Ann");
 });
 
 test("who is leaving isn't among the players any more", async t => {
