@@ -98,7 +98,7 @@ public:
         text = introduction;
         for (const auto& [title, family] : chapters) {
             text += fmt::format("\n## {}\n", title);
-            for (const OpSpec& operation : family) add(operation, operation.statement, operation.gives);
+            for (const OpSpec& operation : family) add(operation, operation.statement(), operation.gives);
         }
         text +=
             "\n## The commands of a behaviour\n\nWhere a number is meant, `param`, `variance` or `varianceint` may "

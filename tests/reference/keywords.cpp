@@ -44,16 +44,16 @@ TEST(Keywords, AreCompleteAndStandOnce) {
 
 TEST(Keywords, HaveEveryRowInItsCategoryAndDoNotRepeatItsText) {
     const LanguageReference as_written = language_reference(keywords_file, true);
-    const auto check = [&](std::string_view name, std::string_view category, std::string_view text) {
+    const auto check = [&](std::string_view name, std::string_view text, std::string_view category = {}) {
         const KeywordEntry* entry = language_reference_lookup(as_written, name);
+        if (!entry) entry = language_reference_lookup(as_written, name.substr(0, name.find(' ')));  // a GAMEPAD ...
         ASSERT_TRUE(entry) << name;
-        EXPECT_EQ(entry->category, category) << name;
         EXPECT_NE(entry->description, text) << name;
+        if (!category.empty()) { EXPECT_EQ(entry->category, category) << name; }
     };
-    for (const Builtin* builtin : all_builtins()) check(builtin->name, builtin->category, builtin->gives);
-    for (const PseudoVariable* variable : all_pseudo_variables())
-        check(variable->name, variable->category, variable->gives);
-    for (const ops::OpSpec& operation : ops::op_table()) check(operation.reference, operation.category, operation.doc);
+    for (const Builtin* builtin : all_builtins()) check(builtin->name, builtin->gives, builtin->category);
+    for (const PseudoVariable* variable : all_pseudo_variables()) check(variable->name, variable->gives);
+    for (const ops::OpSpec& operation : ops::op_table()) check(operation.statement(), operation.doc);
 }
 
 // Vorex BASIC 2 declares a builtin as its syntax has it, so a slip there would refuse calls that the builtin takes.

@@ -137,7 +137,7 @@ void compose(Engine& engine) {
                              command.positional,
                              "behaviors." + word,
                              "behavioroptions." + word,
-                             command.keyword,
+                             std::string(command.keyword),
                              {command_line, &command}});
     }
     declare_signed_functions(engine, functions, "BehaviorCommands");

@@ -20,7 +20,7 @@ GameValue argument_for(Basic2Host& host, const ops::OpSpec& operation, const ops
     if (value.is(Kind::array))
         if (GameValue shape = host.mutations.for_array(value); shape.is_set()) return shape;
     auto copy = basic2_to_game_value(value, wanted_for(parameter.kind));
-    if (!copy) refuse_call(fmt::format("{}: {} must be {}", operation.statement, parameter.name, copy.error()));
+    if (!copy) refuse_call(fmt::format("{}: {} must be {}", operation.statement(), parameter.name, copy.error()));
     return *std::move(copy);
 }
 
@@ -76,7 +76,7 @@ void compose(Engine& engine) {
             .positional = operation.name == "set_sprite" ? 1 : operation.positional,  // `!! x(10)` changes only that
             .name = fmt::format("{}{}", of_block ? "ops." : "", operation.name),
             .options_namespace = fmt::format("options.{}", operation.name),
-            .keyword = !of_block && can_be_keyword(operation.statement) ? operation.statement : "",
+            .keyword = !of_block && can_be_keyword(operation.statement()) ? operation.statement() : "",
             .code = {code_of(operation), &operation, true},
         });
     }

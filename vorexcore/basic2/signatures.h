@@ -16,7 +16,7 @@ struct SignedFunction {
     std::size_t positional;  // the parameters beyond these are written as options
     std::string name;        // in full and in small letters, as is the next
     std::string options_namespace;
-    std::string_view keyword;  // may be empty
+    std::string keyword;  // may be empty
     Native code;
 };
 

@@ -70,7 +70,7 @@ Value schedule(HostCall& call) {
 
     // It is refused where CALL TIMER is, and in its words.
     static const ops::OpSpec& call_timer = *ops::find_op("call_timer");
-    refuse_in_memory_buffer(call, call_timer.statement);
+    refuse_in_memory_buffer(call, call_timer.statement());
     ops::OpArgs arguments(call_timer);
     for (const GameValue& argument : {GameValue("task"), time, unit}) arguments.add(argument);
     if (const auto checked = arguments.check(); !checked) refuse_call(checked.error());

@@ -10,7 +10,6 @@ struct PseudoVariable {
     std::string_view name;  // in capitals
     GameValue (*read)(ExecContext&);
     std::string_view gives;
-    std::string_view category;
     std::uint8_t traits = 0;  // as a Builtin's
 };
 

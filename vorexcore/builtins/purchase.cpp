@@ -30,8 +30,7 @@ GameValue purchase(ExecContext& context) {
 
 constexpr PseudoVariable rows[] = {
     {"PURCHASE", purchase,
-     "The store: whether there is one, who is signed in, and the product that a FOR PURCHASE loop is at.",
-     "In-App Purchase"},
+     "The store: whether there is one, who is signed in, and the product that a FOR PURCHASE loop is at."},
 };
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <stdexcept>
-#include <string>
 #include <vector>
 
 #include "vorexcore/exec/context.h"
@@ -11,6 +10,7 @@
 #include "vorexcore/ops/reshape.h"
 #include "vorexcore/ops/rows.h"
 #include "vorexcore/ops/table/families.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex::ops {
 namespace {
@@ -57,6 +57,12 @@ std::vector<OpSpec> gather() {
 
 }  // namespace
 
+std::string OpSpec::statement() const {
+    std::string words = capital_letters(name);
+    std::ranges::replace(words, '_', ' ');
+    return words;
+}
+
 std::span<const OpSpec> op_table() {
     static const std::vector<OpSpec> all = gather();
     return all;
@@ -70,7 +76,7 @@ const OpSpec* find_op(std::string_view name) {
 
 Result<GameValue> call_op(ExecContext& context, const OpSpec& operation, OpArgs& arguments) {
     if (context.drawing.memory_buffer && !operation.in_memorybuffer) [[unlikely]] {
-        context.report(Report::memorybuffer_statement, {operation.statement});
+        context.report(Report::memorybuffer_statement, {operation.statement()});
         return GameValue::unset();
     }
     const Program& program = context.program;

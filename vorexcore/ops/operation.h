@@ -9,6 +9,7 @@
 //     Result<GameValue> result = call_op(context, operation, arguments);
 #pragma once
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "vorexcore/ops/op_args.h"
@@ -23,15 +24,15 @@ namespace vorex::ops {
 class StatementRows;
 
 struct OpSpec : Signature {
-    std::string_view statement;              // "SET SPRITE": the statement of Vorex BASIC that it mirrors
-    std::string_view category;               // its chapter in the language reference
-    std::string_view reference = statement;  // its entry there
-    bool in_memorybuffer = false;            // may run inside a MEMORYBUFFER block
-    std::string_view gives = {};             // what it answers, in a sentence; empty: nothing
+    bool in_memorybuffer = false;  // may run inside a MEMORYBUFFER block
+    std::string_view gives = {};   // what it answers, in a sentence; empty: nothing
 
     // Found by name when the table is first asked for.
     const StatementRows* rows = nullptr;
     bool (*reshape)(OpArgs&, const Program&) = nullptr;
+
+    /// The statement of Vorex BASIC that it mirrors bears its name: "SET SPRITE".
+    std::string statement() const;
 };
 
 /// All 149, in the order in which languages register them. They never move.

@@ -31,7 +31,7 @@ void describe_parameters(KeywordEntry& entry, const ops::OpSpec& operation) {
 LanguageReference put_together() {
     LanguageReference reference = language_reference(keywords_file, true);
     for (const ops::OpSpec& operation : ops::op_table())
-        if (KeywordEntry* entry = entry_of(reference, operation.statement)) {
+        if (KeywordEntry* entry = entry_of(reference, operation.statement())) {
             describe(entry, operation.doc);
             describe_parameters(*entry, operation);
         }
