@@ -87,8 +87,7 @@ const Engine& small_engine() {
         made.attach("each", {each});
         made.attach("place", {place});
         made.attach("ticks", {[](HostCall&) { return Value(60); }});
-        made.attach_settable("shelf", {[](HostCall& call) { return map_of(host_of(call).shelf).get(call[0]); }},
-                             {put_on_shelf});
+        made.attach("shelf", {[](HostCall& call) { return map_of(host_of(call).shelf).get(call[0]); }}, {put_on_shelf});
         made.attach_option("printing.same_line", "same_line");
         made.attach_option("counting.step", "step");
         made.attach_option("placing.x", "x");

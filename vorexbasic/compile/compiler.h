@@ -229,7 +229,7 @@ private:
     std::map<const Basic2Expr*, std::optional<std::uint32_t>> pinned;
     struct {
         const Basic2Expr* place = nullptr;
-        std::int64_t growth = 0;  // see Attachment
+        std::int64_t growth = 0;  // see Engine::attach
     } growing;                    // by the statement that is being compiled
 };
 

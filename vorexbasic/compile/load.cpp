@@ -85,32 +85,9 @@ std::optional<SourceFile> as_returned_value(const ParsedSource& source) {
 
 }  // namespace
 
-HostDeclarations::HostDeclarations() : table(std::make_unique<Basic2Declarations>()) {}
-HostDeclarations::HostDeclarations(HostDeclarations&&) noexcept = default;
-HostDeclarations::~HostDeclarations() = default;
-
-std::vector<std::string> HostDeclarations::declare(std::string_view text, const std::string& source) {
-    return declare_file(*table, ParsedSource({source, std::string(text)}), Declarer::host);
-}
-
-void HostDeclarations::attach(std::string_view name, Attachment code) {
-    const auto found = table->functions.find(small_letters(name));
-    if (found == table->functions.end()) throw VorexError{"host-declaration-shape", {}, "host", 1};
-    FunctionDeclaration& function = found->second;
-    const auto has_default = [](const Parameter& parameter) { return parameter.default_value.has_value(); };
-    function.value |= std::ranges::all_of(function.parameters, has_default);
-    function.host_number = code.number;
-    function.setter_number = code.setter;
-    function.part_number = code.part;
-    function.part_setter_number = code.part_setter;
-    function.option = std::move(code.option);
-}
-
-Messages HostDeclarations::messages() const { return program_messages(*table); }
-
-std::shared_ptr<const Basic2Program> compile_program(const HostDeclarations& host, const HostFiles& files,
+std::shared_ptr<const Basic2Program> compile_program(const Basic2Declarations& host, const HostFiles& files,
                                                      const std::string& main_path) {
-    const auto symbols = std::make_shared<Symbols>(Symbols{host.declarations()});
+    const auto symbols = std::make_shared<Symbols>(Symbols{host});
     const ParsedSources sources = parse_sources(read_sources(files, main_path), symbols->declarations);
     declare_sources(sources, symbols->declarations, Declarer::program);
     const ByName<Block> resolved = resolve_sources(sources, *symbols, {});

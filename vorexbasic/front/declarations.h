@@ -49,7 +49,7 @@ struct FunctionDeclaration : Declaration {
 
     // What the host attached.
     std::optional<std::uint32_t> host_number, setter_number, part_number, part_setter_number;
-    std::string option;
+    std::string option;  // of a modifier, see Engine::attach_option
 };
 
 struct TypeDeclaration : Declaration {

@@ -9,7 +9,7 @@ namespace vorex::basic2 {
 
 /// Its code answers a value, fails with `fail`, or ends the thread by throwing Halt. It runs under the engine's lock.
 struct Native {
-    Value (*run)(HostCall&);
+    Value (*run)(HostCall&) = nullptr;
     const void* row = nullptr;  // whatever tells it from others with the same code; must outlive the Engine
     bool touches_game = false;  // then the thread's host runs it
 };

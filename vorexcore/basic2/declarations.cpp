@@ -18,17 +18,10 @@ const Family* const families[] = {&basics_family,      &files_family,    &operat
                                   &instruments_family, &builtins_family};
 
 void attach(Engine& engine, const NativeRow& row) {
-    const bool touches_game = row.sort == NativeRow::in_game;
-    if (row.sort == NativeRow::option) {
-        engine.attach_option(row.name, row.key.empty() ? name_after_last_dot(row.name) : row.key);
-    } else if (row.part) {
-        const auto native = [&](Value (*run)(HostCall&)) { return Native{run, &row, touches_game}; };
-        engine.attach_record(row.name, native(row.run), native(row.set), native(row.part), native(row.set_part));
-    } else if (row.set) {
-        engine.attach_settable(row.name, {row.run, &row, touches_game}, {row.set, &row, touches_game});
-    } else {
-        engine.attach(row.name, {row.run, &row, touches_game});
-    }
+    if (row.sort == NativeRow::option)
+        return engine.attach_option(row.name, row.key.empty() ? name_after_last_dot(row.name) : row.key);
+    const auto native = [&](Value (*run)(HostCall&)) { return Native{run, &row, row.sort == NativeRow::in_game}; };
+    engine.attach(row.name, native(row.run), native(row.set), native(row.part), native(row.set_part));
 }
 
 /// Takes the functions that the row stands for from those that are still without code.

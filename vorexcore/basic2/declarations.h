@@ -28,7 +28,7 @@ struct NativeRow {
     Value (*set)(HostCall&) = nullptr;  // for `name(...) = value`
     // What tells it from others with the same code.
     std::string_view key = {}, block = {};
-    Value (*part)(HostCall&) = nullptr;      // for `name(...).part`, see Attachment
+    Value (*part)(HostCall&) = nullptr;      // for `name(...).part`, see Engine::attach
     Value (*set_part)(HostCall&) = nullptr;  // for `name(...).part = value`
 };
 
