@@ -34,11 +34,27 @@ GameValue read_record(HostCall& call, std::int64_t slot) {
     return record == "me" ? read_me(context) : record == "host" ? read_host(context) : find_player(context, slot);
 }
 
-Value give_record(HostCall& call, std::int64_t slot) {
-    GameValue record = read_record(call, slot);
+/// The slot that a call of `players` has last; 0 for the other records. Nothing: all players are meant.
+std::optional<std::int64_t> slot_in(const HostCall& call) {
+    if (call.row<NativeRow>().key != "player") return 0;
+    const Value& slot = call.arguments.back();
+    if (slot.is_nothing()) return std::nullopt;
+    if (slot.is(Kind::integer)) return slot.integer();
+    refuse_call(fmt::format("a player's slot is a whole number, and this is {}", value_kind_phrase(slot)));
+}
+
+std::int64_t slot_to_change(const HostCall& call) {
+    if (const auto slot = slot_in(call)) return *slot;
+    refuse_call("only a player's record can be changed: `players(n).field = value`");
+}
+
+Value get_record(HostCall& call) {
+    const auto slot = slot_in(call);
+    if (!slot) return game_value_to_basic2(call.heap(), read_players(context_of(call)));
+    GameValue record = read_record(call, *slot);
     if (record.kind() != vorex::Kind::OBJECT) return {};
     Value map = game_value_to_basic2(call.heap(), record);
-    Runner::of(call).last_record = {&call.row<NativeRow>(), slot, map, std::move(record)};
+    Runner::of(call).last_record = {&call.row<NativeRow>(), *slot, map, std::move(record)};
     return map;
 }
 
@@ -51,7 +67,8 @@ Value record_before(HostCall& call, std::int64_t slot) {
     return game_value_to_basic2(call.heap(), comes_back ? last.record : read_record(call, slot));
 }
 
-Value basic2_set_record(HostCall& call, std::int64_t slot) {
+Value set_record(HostCall& call) {
+    const std::int64_t slot = slot_to_change(call);
     const Value& given = call[0];
     if (!given.is(Kind::map))
         refuse_call(fmt::format("a record is a map of its fields, and this is {}", value_kind_phrase(given)));
@@ -73,58 +90,23 @@ Value basic2_set_record(HostCall& call, std::int64_t slot) {
 
 // ---- one field of a record, without the others ----
 
-/// The slot is that of a player's record, and 0 for the others. A map with that field alone; the whole record if it has
-/// none, so that what is wrong is reported as for any other map.
-Value give_field(HostCall& call, std::int64_t slot) {
-    if (!call[0].is(Kind::text)) return give_record(call, slot);
-    const std::string_view record = call.row<NativeRow>().key;
-    const GameValue found = run_helper(call, "read_record", {record, slot, text_of(call[0])});
-    return found.as<Object>().size() ? game_value_to_basic2(call.heap(), found) : give_record(call, slot);
+/// A map with that field alone; the whole record if it has none, so that what is wrong is reported as for any other
+/// map.
+Value get_field(HostCall& call) {
+    const auto slot = slot_in(call);
+    if (!slot || !call[0].is(Kind::text)) return get_record(call);
+    const GameValue found = run_helper(call, "read_record", {call.row<NativeRow>().key, *slot, text_of(call[0])});
+    return found.as<Object>().size() ? game_value_to_basic2(call.heap(), found) : get_record(call);
 }
 
-Value set_field(HostCall& call, std::int64_t slot) {
+Value set_field(HostCall& call) {
+    const std::int64_t slot = slot_to_change(call);
     const MapKey field(call[1]);
     auto value = basic2_to_game_value(call[0]);
     if (!value) refuse_call(fmt::format("`{}` can't hold {}", field.text, value_kind_phrase(call[0])));
     const bool adds = call[2].integer() > 0 || (call[2].is_true() && value->is_number());
     run_helper(call, "write_record", {call.row<NativeRow>().key, field.text, *std::move(value), slot, adds});
     return {};
-}
-
-Value get_own_field(HostCall& call) { return give_field(call, 0); }
-Value set_own_field(HostCall& call) { return set_field(call, 0); }
-
-// ---- whole records ----
-
-Value get_own(HostCall& call) { return give_record(call, 0); }
-Value set_own(HostCall& call) { return basic2_set_record(call, 0); }
-
-std::optional<std::int64_t> basic2_slot_arg(const Value& slot) {
-    if (slot.is_nothing()) return std::nullopt;
-    if (slot.is(Kind::integer)) return slot.integer();
-    refuse_call(fmt::format("a player's slot is a whole number, and this is {}", value_kind_phrase(slot)));
-}
-
-Value get_players(HostCall& call) {
-    const auto slot = basic2_slot_arg(call[0]);
-    return slot ? give_record(call, *slot) : game_value_to_basic2(call.heap(), read_players(context_of(call)));
-}
-
-Value set_players(HostCall& call) {
-    const auto slot = basic2_slot_arg(call[1]);
-    if (!slot) refuse_call("only a player's record can be changed: `players(n).field = value`");
-    return basic2_set_record(call, *slot);
-}
-
-Value get_players_field(HostCall& call) {
-    const auto slot = basic2_slot_arg(call[1]);
-    return slot ? give_field(call, *slot) : game_value_to_basic2(call.heap(), read_players(context_of(call)));
-}
-
-Value set_players_field(HostCall& call) {
-    const auto slot = basic2_slot_arg(call[3]);
-    if (!slot) refuse_call("only a player's record can be changed: `players(n).field = value`");
-    return set_field(call, *slot);
 }
 
 // ---- WITH PLAYER and WITH CLIENT ----
@@ -162,9 +144,9 @@ Value with_client(HostCall& call) {
 
 using enum NativeRow::Sort;
 constexpr NativeRow rows[] = {
-    {"me", in_game, get_own, set_own, "me", "", get_own_field, set_own_field},
-    {"host", in_game, get_own, set_own, "host", "", get_own_field, set_own_field},
-    {"players", in_game, get_players, set_players, "player", "", get_players_field, set_players_field},
+    {"me", in_game, get_record, set_record, "me", "", get_field, set_field},
+    {"host", in_game, get_record, set_record, "host", "", get_field, set_field},
+    {"players", in_game, get_record, set_record, "player", "", get_field, set_field},
     {"with_player", in_game, with_player},
     {"options.with_player", options},
     {"with_client", in_game, with_client},
