@@ -77,8 +77,8 @@ void Resolver::resolve_line(Pair pair) {
         case rule::function_open: return open_function(pair);
         case rule::if_line: return add(one_line_if(pair));
         case rule::if_open: open(Frame::if_, "IF", {Kind::if_, line}); [[fallthrough]];
-        case rule::else_if: return begin_else(written_condition());
-        case rule::else_open: return begin_else({});
+        case rule::else_if: return begin_branch(Frame::if_, written_condition());
+        case rule::else_open: return begin_branch(Frame::if_, {});
         case rule::while_open: open(Frame::while_, "WHILE", {Kind::while_, line, "", written_condition()}); return;
         case rule::do_open: open(Frame::do_, "DO", {Kind::while_, line, "", loop_test(pair)}); return;
         case rule::loop_close: return close_by_loop(pair);
@@ -101,7 +101,7 @@ bool Resolver::resolve_inside_special_block(Pair pair) {
         return true;
     }
     if (pair.rule() == rule::case_else) {
-        begin_case(std::nullopt);
+        begin_branch(Frame::select, {});
         return true;
     }
     if (pair.rule() == rule::command && close_by_wend(pair)) return true;
@@ -300,11 +300,11 @@ void Resolver::close_by_next(const WrittenStage& stage) {
     close_block();
 }
 
-/// Also begins the first branch.
-void Resolver::begin_else(std::optional<Basic2Expr> condition) {
+void Resolver::begin_branch(Frame::Kind kind, std::optional<Basic2Expr> condition) {
     Frame& frame = frames.back();
-    if (frame.kind != Frame::if_) fail_at(line, "else-without-if");
-    if (frame.in_else) fail_at(line, "else-not-last");
+    const bool is_case = kind == Frame::select;
+    if (frame.kind != kind) fail_at(line, is_case ? "case-without-select" : "else-without-if");
+    if (frame.in_else) fail_at(line, is_case ? "case-after-else" : "else-not-last");
     frame.in_else = !condition;
     if (condition) frame.statement.branches.push_back({std::move(*condition), line});
 }

@@ -31,16 +31,8 @@ bool Resolver::begin_case(const WrittenChain& chain) {
     Basic2Expr any = case_test(stage.head().subspan(1));
     for (const auto& atoms : std::span(stage.expressions).subspan(1))
         any = make_binary(Or, std::move(any), case_test(atoms), line);
-    begin_case(std::move(any));
+    begin_branch(Frame::select, std::move(any));
     return true;
-}
-
-void Resolver::begin_case(std::optional<Basic2Expr> condition) {
-    Frame& frame = frames.back();
-    if (frame.kind != Frame::select) fail_at(line, "case-without-select");
-    if (frame.in_else) fail_at(line, "case-after-else");
-    frame.in_else = !condition;
-    if (condition) frame.statement.branches.push_back({std::move(*condition), line});
 }
 
 Basic2Expr Resolver::case_test(Atoms atoms) {

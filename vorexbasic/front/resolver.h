@@ -69,7 +69,8 @@ private:
     bool close_by_wend(Pair pair);
     bool is_closing_next(const WrittenChain& chain) const;
     void close_by_next(const WrittenStage& stage);
-    void begin_else(std::optional<Basic2Expr> condition);
+    /// The next one of an IF or a SELECT CASE, the first included; without a condition, the ELSE.
+    void begin_branch(Frame::Kind kind, std::optional<Basic2Expr> condition);
     void refuse_keyword(const Basic2Expr& target) const;
     bool is_declared(std::string_view word) const;
     const std::string& path() const;
@@ -77,7 +78,6 @@ private:
     // cases.cpp
     bool open_select(const WrittenChain& chain);
     bool begin_case(const WrittenChain& chain);
-    void begin_case(std::optional<Basic2Expr> condition);
     Basic2Expr case_test(Atoms atoms);
     bool open_enum(const WrittenChain& chain);
     void add_members(Pair pair);

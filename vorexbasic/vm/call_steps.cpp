@@ -87,20 +87,17 @@ Then gather(VmThread& thread, const Step&) {
 
 Then gather_one(VmThread& thread, const Step& step) {
     thread.gathering.back().positional.push_back(thread.operand(step.a));
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then gather_spread(VmThread& thread, const Step& step) {
     thread.gathering.back().spread(thread.operand(step.a));
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then gather_map(VmThread& thread, const Step& step) {
     thread.gathering.back().merge(thread.operand(step.a));
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then call_gathered(VmThread& thread, const Step& step) {

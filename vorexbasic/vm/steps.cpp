@@ -96,8 +96,7 @@ Then unless_compared(VmThread& thread, const Step& step) { return jump_if(!compa
 
 Then start_walk(VmThread& thread, const Step& step) {
     walk_at(thread, step.a).start(thread.heap, thread.operand(step.b));
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then if_next(VmThread& thread, const Step& step) { return jump_if(walked_on(thread, step)); }
@@ -144,8 +143,7 @@ Then override_object(VmThread& thread, const Step& step) {
         --thread.frame;  // it is the caller's fault
         throw;
     }
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then make_closure(VmThread& thread, const Step& step) {
@@ -191,8 +189,7 @@ Then get_field(VmThread& thread, const Step& step) {
 
 Then set_field(VmThread& thread, const Step& step) {
     field_of(thread.operand(step.a), step.b) = thread.operand(step.c);
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then set_member(VmThread& thread, const Step& step) {
@@ -224,8 +221,7 @@ Then no_place(VmThread& thread, const Step& step) {
 
 Then open_scope(VmThread& thread, const Step& step) {
     thread.scopes.emplace_back(program_of(thread).member_names[step.b], thread.operand(step.a));
-    release(thread, step);
-    return Then::next;
+    return release(thread, step);
 }
 
 Then close_scope(VmThread& thread, const Step& step) {

@@ -15,11 +15,12 @@ VOREX_GENERAL_STEPS(VOREX_DECLARE)
 General never, make_pair, start_walk, if_compared, unless_compared, if_next, unless_next, get_item, get_item_and_store,
     get_member, get_field, set_item, set_member, set_field, require, screen;
 
-/// Clears the operands that a step has used up.
-inline void release(VmThread& thread, const Step& step) {
+/// Clears the operands that a step has used up, as its last act.
+inline Then release(VmThread& thread, const Step& step) {
     if (step.spent & A) thread.operand(step.a).clear();
     if (step.spent & B) thread.operand(step.b).clear();
     if (step.spent & C) thread.operand(step.c).clear();
+    return Then::next;
 }
 
 /// Ends a step that has a result.

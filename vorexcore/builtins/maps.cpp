@@ -2,6 +2,7 @@
 #include "vorexcore/builtins/maps.h"
 
 #include "vorexcore/builtins/families.h"
+#include "vorexcore/builtins/grid.h"
 #include "vorexcore/exec/memory_buffer.h"
 #include "vorexcore/exec/reports.h"
 #include "vorexcore/media/graphics_bus.h"
@@ -37,20 +38,11 @@ auto ask_map(const BuiltinCall& call, Layer layer, Ask ask, bool the_hosts_too =
     return {};
 }
 
-std::int32_t nearest_int32(double value) {
-    using Limits = std::numeric_limits<std::int32_t>;
-    return static_cast<std::int32_t>(std::clamp<std::int64_t>(to_integer(value), Limits::min(), Limits::max()));
-}
-
-struct Position {
-    std::int32_t x, y;
-};
-
 /// Two numbers or a coordinate; anything else is reported.
-std::optional<Position> point_arguments(const BuiltinCall& call) {
-    if (call.count() > 1) return Position{nearest_int32(call.number(0)), nearest_int32(call.number(1))};
+std::optional<Cell> point_arguments(const BuiltinCall& call) {
+    if (call.count() > 1) return Cell{to_cell_number(call.number(0)), to_cell_number(call.number(1))};
     if (const auto* given = call.count() ? call[0].get_if<Coordinate>() : nullptr)
-        return Position{nearest_int32(given->parts.at(0)), nearest_int32(given->parts.at(1))};
+        return Cell{to_cell_number(given->parts.at(0)), to_cell_number(given->parts.at(1))};
     call.context.report(call.builtin.name, Report::position_missing, {call.builtin.name});
     return {};
 }
@@ -85,10 +77,10 @@ GameValue tile_under(const BuiltinCall& call) {
     const auto map = call.count() && layer ? own_map(call.context, *layer) : nullptr;
     if (!map || !map->tile_width || !map->tile_height) return -1;
     const auto size = static_cast<std::int32_t>(axis == across ? map->tile_width : map->tile_height);
-    const std::int32_t place = nearest_int32(call.number(0));
+    const std::int32_t place = to_cell_number(call.number(0));
     if (from == world) return place / size;
     const float scroll = std::get<axis>(call.context.program.graphics->layer_scroll(*layer));
-    return nearest_int32(std::floor((scroll + float(place)) / float(size)));
+    return to_cell_number(std::floor((scroll + float(place)) / float(size)));
 }
 
 GameValue get_scroll(const BuiltinCall& call) {
