@@ -9,7 +9,6 @@
 // they have asked for a page and may stay half a minute; for the stand-in, which has no limit of slots, they are
 // WebSockets)  --sign-ins 0 (so many always wait for their hash, and newcomers join meanwhile; not for the stand-in).
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 #include "bench/players.h"

@@ -1,5 +1,4 @@
 // The code of functions. A function gets its number when it is first named, so the host's cost nothing until then.
-#include <algorithm>
 #include <utility>
 
 #include "vorexbasic/compile/compiler.h"

@@ -1,7 +1,6 @@
 // Finds a program's shared variables before any code is written, since a function may read one that is set later.
 #pragma once
 #include <string>
-#include <vector>
 
 #include "vorexbasic/front/declarations.h"
 

@@ -1,7 +1,6 @@
 // Code as the machine runs it. Like the program that it is made from, it never changes and holds no values.
 #pragma once
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "vorexbasic/code/program.h"

@@ -1,7 +1,5 @@
 #include "vorexbasic/read/parse.h"
 
-#include <algorithm>
-
 #include "vorexerror/ascii.h"
 #include "vorexerror/trim.h"
 

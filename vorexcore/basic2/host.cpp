@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <tuple>
-
 #include "vorexcore/basic2/debugging.h"
 #include "vorexcore/basic2/declarations.h"
 #include "vorexcore/basic2/runner.h"

@@ -81,6 +81,10 @@ bool other_than(const Given& given) {
     return given.at_all(name) && !given.is(name, kind);
 }
 template <Name... names>
+bool mixed(const Given& given) {
+    return given.mixes({names...});
+}
+template <Name... names>
 bool none_of(const Given& given) {
     return (!given[names] && ...);
 }

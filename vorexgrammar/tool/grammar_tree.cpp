@@ -1,6 +1,5 @@
 // grammar-tree GRAMMAR_FILE START_RULE < text
 // Prints the tree as nested arrays [rule, begin, end, children...], or the error text with status 1.
-#include <cstdio>
 #include <exception>
 #include <fstream>
 #include <iostream>

@@ -1,6 +1,5 @@
 #include "vorexcore/media/sound/music_bank.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "vorexcore/exec/loader.h"

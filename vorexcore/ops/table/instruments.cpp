@@ -155,18 +155,17 @@ constexpr OpParam delete_instrument_takes[] = {number_param};
 constexpr auto create_instrument_layer_takes = joined<OpParam>({number_param}, layer_fields);
 constexpr Refusal create_instrument_layer_refuses[] = {harmonics_are_numbers};
 
-constexpr auto set_instrument_layer_takes =
-    joined<OpParam>({number_param, {"index", K::Number, "The layer's place, from 0.", REQUIRED}}, layer_fields);
+constexpr OpParam delete_instrument_layer_takes[] = {
+    number_param,
+    {"index", K::Number, "The layer's place, from 0.", REQUIRED},
+};
+
+constexpr auto set_instrument_layer_takes = joined<OpParam>(delete_instrument_layer_takes, layer_fields);
 constexpr Refusal set_instrument_layer_refuses[] = {
     harmonics_are_numbers,
     {none_of<N::wave, N::volume, N::detune, N::octave, N::duty, N::harmonics, N::fmtarget, N::fmdepth, N::fmenvelope,
              N::feedback, N::pitchenvelope, N::sample, N::wavetable, N::unison>,
      "set_instrument_layer(): give at least one of the layer's fields"},
-};
-
-constexpr OpParam delete_instrument_layer_takes[] = {
-    number_param,
-    {"index", K::Number, "The layer's place, from 0.", REQUIRED},
 };
 
 constexpr OpParam loadinstruments_takes[] = {

@@ -9,7 +9,6 @@ constexpr OpParam timesig_param{"timesig", K::Coordinate,
                                 "How many beats a bar has, and which note is a beat: `(beats, unit)` (`TIMESIG`)."};
 constexpr OpParam song_param{"song", K::Text, "The song.", REQUIRED};
 constexpr OpParam pattern_param{"pattern", K::Text, "The pattern's name.", REQUIRED};
-constexpr OpParam track_index_param{"index", K::Number, "Which track, from 0.", REQUIRED};
 
 constexpr OpParam track_fields[] = {
     {"name", K::Text, "What the track is called."},
@@ -122,43 +121,34 @@ constexpr OpParam delete_music_pattern_takes[] = {song_param, pattern_param};
 
 constexpr auto create_track_takes = joined<OpParam>({song_param, pattern_param}, track_options);
 
-constexpr auto set_track_takes = joined<OpParam>({song_param, pattern_param, track_index_param}, track_options);
+constexpr OpParam delete_track_takes[] = {
+    song_param, pattern_param, {"index", K::Number, "Which track, from 0.", REQUIRED}};
 
-constexpr OpParam delete_track_takes[] = {song_param, pattern_param, track_index_param};
+constexpr auto set_track_takes = joined<OpParam>(delete_track_takes, track_options);
 
-constexpr OpParam mute_track_takes[] = {
-    song_param,
-    pattern_param,
-    track_index_param,
-    {"muted", K::TrueFalse, "Off unmutes it (`UNMUTE`)."},
-};
+constexpr auto mute_track_takes =
+    joined<OpParam>(delete_track_takes, {{"muted", K::TrueFalse, "Off unmutes it (`UNMUTE`)."}});
 
-constexpr OpParam solo_track_takes[] = {
-    song_param,
-    pattern_param,
-    track_index_param,
-    {"soloed", K::TrueFalse, "Off takes it back (`UNSOLO`)."},
-};
+constexpr auto solo_track_takes =
+    joined<OpParam>(delete_track_takes, {{"soloed", K::TrueFalse, "Off takes it back (`UNSOLO`)."}});
 
 constexpr OpParam set_arrangement_takes[] = {song_param, {"patterns", K::List, "Their names, in order.", REQUIRED}};
 constexpr Refusal set_arrangement_refuses[] = {
     {[](const Given& given) { return given.empty(N::patterns); }, "set_arrangement(): give at least one pattern"},
 };
 
-constexpr OpParam add_arrangement_takes[] = {
-    song_param,
+constexpr OpParam new_step[] = {
     {"pattern", K::Text, "The pattern it plays.", REQUIRED},
     {"repeat", K::Number, "How many times it plays (`REPEAT`)."},
     {"with_", K::List, "Patterns played alongside it (`WITH`)."},
 };
 
-constexpr OpParam insert_arrangement_takes[] = {
-    song_param,
-    {"index", K::Number, "The step it goes before, from 0; the number of steps adds it at the end.", REQUIRED},
-    {"pattern", K::Text, "The pattern it plays.", REQUIRED},
-    {"repeat", K::Number, "How many times it plays (`REPEAT`)."},
-    {"with_", K::List, "Patterns played alongside it (`WITH`)."},
-};
+constexpr auto add_arrangement_takes = joined<OpParam>({song_param}, new_step);
+
+constexpr auto insert_arrangement_takes = joined<OpParam>(
+    {song_param,
+     {"index", K::Number, "The step it goes before, from 0; the number of steps adds it at the end.", REQUIRED}},
+    new_step);
 
 constexpr OpParam delete_arrangement_takes[] = {song_param, {"index", K::Number, "Which step, from 0.", REQUIRED}};
 

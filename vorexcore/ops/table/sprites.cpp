@@ -54,23 +54,15 @@ constexpr auto set_sprite_takes = joined<OpParam>(
      {"limit_axis", K::Text, R"(Lock it to sliding along "x" or "y" (`LIMIT AXIS`).)", OPTIONAL, axes},
      {"clear_limit", K::TrueFalse, "Remove its limit (`LIMIT NONE`)."}});
 constexpr Refusal set_sprite_refuses[] = {
-    {[](const Given& given) {
-         return given.mixes({N::meta, N::meta_key});
-     },
+    {mixed<N::meta, N::meta_key>,
      "set_sprite(): meta… is a statement of its own (as SET SPRITE n META… is in BASIC): give it without other "
      "arguments"},
-    {[](const Given& given) {
-         return given.mixes({N::ik_target, N::ik_length, N::ik_bend, N::ik_mix, N::ik_iterations, N::clear_ik});
-     },
+    {mixed<N::ik_target, N::ik_length, N::ik_bend, N::ik_mix, N::ik_iterations, N::clear_ik>,
      "set_sprite(): ik_… is a statement of its own (as SET SPRITE n IK… is in BASIC): give it without other arguments"},
-    {[](const Given& given) {
-         return given.mixes({N::pin_target, N::pin_mix, N::clear_pin});
-     },
+    {mixed<N::pin_target, N::pin_mix, N::clear_pin>,
      "set_sprite(): pin_… is a statement of its own (as SET SPRITE n PIN… is in BASIC): give it without other "
      "arguments"},
-    {[](const Given& given) {
-         return given.mixes({N::limit_x, N::limit_y, N::limit_axis, N::clear_limit});
-     },
+    {mixed<N::limit_x, N::limit_y, N::limit_axis, N::clear_limit>,
      "set_sprite(): limit_… is a statement of its own (as SET SPRITE n LIMIT… is in BASIC): give it without other "
      "arguments"},
     {without<N::meta_key, N::meta>, "meta_key goes with meta="},
