@@ -175,7 +175,7 @@ void make_bounce(const std::filesystem::path& folder) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    auto [address, pid] = read_arguments(std::span(arguments, count).subspan(1), options);
+    auto [address, pid] = server_of(read_arguments({arguments, arguments + count}, options));
     allow_many_sockets();
     const ScratchFolder bounce;
     if (options["--bounce"]) make_bounce(bounce);

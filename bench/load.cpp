@@ -189,7 +189,7 @@ private:
 }  // namespace
 
 int main(int count, char** arguments) {
-    auto [address, pid] = read_arguments(std::span(arguments, count).subspan(1), options);
+    auto [address, pid] = server_of(read_arguments({arguments, arguments + count}, options));
     allow_many_sockets();
     const bool stand_in = address == "stand-in";
     const bool is_ours = stand_in || address.empty();
