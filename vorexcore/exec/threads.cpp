@@ -330,8 +330,9 @@ void ThreadTable::join_all() {
 }
 
 void end_turn(const ExecContext& context) {
-    context.program.threads->end_turn(context);
-    context.program.timers->end_turn(context);
+    // The others have no line, and the main loop mustn't wait for a table's lock.
+    if (context.thread_name.starts_with("event:")) context.program.threads->end_turn(context);
+    if (context.thread_name.starts_with("timer:")) context.program.timers->end_turn(context);
 }
 
 bool is_main(const ExecContext& context) { return context.thread_name == "main"; }
