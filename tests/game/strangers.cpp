@@ -86,7 +86,7 @@ await new Promise(() => {});)js"},
     }
 
     eve.reset();
-    Player ann(server, "Ann");  // in the same slot
+    Player ann(server, "Ann");                                        // in the same slot
     for (std::string heard; heard != "2 lost"; heard = ann.hear()) {  // the second as soon as the first is collected
         ann.signal_host("get lost", {large});
         ann.signal_host("ask");

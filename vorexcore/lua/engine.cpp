@@ -115,10 +115,7 @@ void Engine::give_back(lua_State* thread) {
 // ---- callers ----
 
 LuaCaller::LuaCaller(Engine& engine, ExecContext& context)
-    : Caller(engine.session, context),
-      engine(engine),
-      outer(newest),
-      held(engine.lock, event_sender()) {
+    : Caller(engine.session, context), engine(engine), outer(newest), held(engine.lock, event_sender()) {
     newest = this;
 }
 

@@ -58,8 +58,8 @@ public:
     bool push(SlotEvent event);
     /// Waits for the next one; none when the time is up or a stop came first.
     std::optional<SlotEvent> next(std::chrono::steady_clock::time_point until, const std::stop_token& stop);
-    /// For a client's event, before its handler begins. False: that takes up too much beside the others, and the event is
-    /// in the queue again.
+    /// For a client's event, before its handler begins. False: that takes up too much beside the others, and the event
+    /// is in the queue again.
     bool take_memory(SlotEvent& event);
     /// The handler of a client's event has ended, whose payload had that size, and which has taken so much memory.
     void client_event_ended(std::uint8_t client, std::size_t bytes, std::size_t taken = 0);
