@@ -1,8 +1,8 @@
 #include "vorexaudio-protocol/instruments.h"
 
-#include <charconv>
 #include <stdexcept>
 
+#include "vorexerror/numbers.h"
 #include "vorexrecord/json.h"
 
 extern const std::string_view builtin_instrument_bank;
@@ -36,12 +36,8 @@ TABLE(InstrumentBankFile, FIELD(name), FIELD(version, omit), FIELD(author, omit)
 
 InstrumentTable instruments_by_number(const InstrumentBankFile& bank) {
     InstrumentTable table;
-    for (const auto& [key, instrument] : bank.instruments) {
-        std::uint32_t number = 0;
-        const char *begin = key.data() + key.starts_with('+'), *end = key.data() + key.size();
-        const auto [read, error] = std::from_chars(begin, end, number);
-        if (error == std::errc{} && read == end) table[number] = instrument;
-    }
+    for (const auto& [key, instrument] : bank.instruments)
+        if (const auto number = parse_number<std::uint32_t>(key)) table[*number] = instrument;
     return table;
 }
 

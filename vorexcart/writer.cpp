@@ -30,17 +30,9 @@ bool is_compressed_already(std::string_view path) {
 }
 
 /// Names of files can hold any bytes; the manifest can't.
-std::string as_text(const std::string& name) {
-    if (record::is_utf8(name)) return name;
-    std::string text;
-    for (std::size_t at = 0, size; at < name.size(); at += size) {
-        for (size = 1; size <= 4 && !record::is_utf8(std::string_view(name).substr(at, size));) ++size;
-        if (size > 4)
-            text += "\ufffd", size = 1;
-        else
-            text.append(name, at, size);
-    }
-    return text;
+std::string as_text(std::string name) {
+    for (std::size_t bad; (bad = record::utf8_length(name)) < name.size();) name.replace(bad, 1, "\ufffd");
+    return name;
 }
 
 Result<std::string> compressed(std::string_view bytes, int level) {

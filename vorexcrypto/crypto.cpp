@@ -74,17 +74,13 @@ std::string Sha256::finish() {
     return hash;
 }
 
-std::string sha1(std::string_view bytes) {
-    std::string hash(20, '\0');
-    must(EVP_Digest(bytes.data(), bytes.size(), out(hash), nullptr, EVP_sha1(), nullptr));
+static std::string digest(const EVP_MD* method, std::string_view bytes) {
+    std::string hash(std::size_t(EVP_MD_get_size(method)), '\0');
+    must(EVP_Digest(bytes.data(), bytes.size(), out(hash), nullptr, method, nullptr));
     return hash;
 }
-
-std::string sha256(std::string_view bytes) {
-    std::string hash(32, '\0');
-    must(EVP_Digest(bytes.data(), bytes.size(), out(hash), nullptr, EVP_sha256(), nullptr));
-    return hash;
-}
+std::string sha1(std::string_view bytes) { return digest(EVP_sha1(), bytes); }
+std::string sha256(std::string_view bytes) { return digest(EVP_sha256(), bytes); }
 
 std::string hmac_sha256(std::string_view key, std::string_view bytes) {
     std::string hash(32, '\0');

@@ -1,8 +1,8 @@
 #include <algorithm>
-#include <charconv>
 
 #include "vorexerror/ascii.h"
 #include "vorexerror/markdown.h"
+#include "vorexerror/numbers.h"
 #include "vorexerror/report.h"
 #include "vorexerror/rules.h"
 #include "vorexerror/text_lines.h"
@@ -11,14 +11,6 @@
 namespace vorex {
 
 namespace {
-
-std::optional<std::uint64_t> number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint64_t value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return {};
-    return value;
-}
 
 /// The parser's "--> 3:5": the line and column as it wrote them.
 struct Position {
@@ -79,7 +71,8 @@ std::optional<Place> quoted_place(const std::vector<std::string_view>& lines) {
     std::optional<std::uint64_t> column;
     for (const auto line : lines) {
         if (!code) code = quoted_code(line);
-        if (const auto position = column ? std::nullopt : position_in(line)) column = number(position->column);
+        if (const auto position = column ? std::nullopt : position_in(line))
+            column = parse_number<std::uint64_t>(position->column);
     }
     if (!code || !column || *column == 0) return {};
     std::size_t at = 0;
@@ -192,7 +185,7 @@ std::string format_parse_error(std::string_view error, std::span<const LineOrigi
         const auto position = position_in(line);
         if (!position) continue;
         place.clear();
-        const auto at = number(position->line);
+        const auto at = parse_number<std::uint64_t>(position->line);
         if (!at || *at == 0) continue;
         if (*at > origins.size())
             place = report_place({}, *at, position->column);

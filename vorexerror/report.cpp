@@ -1,7 +1,6 @@
 #include "vorexerror/report.h"
 
-#include <algorithm>
-
+#include "vorexerror/ascii.h"
 #include "vorexerror/markdown.h"
 #include "vorexerror/rules.h"
 #include "vorexerror/text_lines.h"
@@ -17,10 +16,7 @@ std::string resource_message(std::string_view statement, std::string_view messag
 }
 
 std::string language_note(std::string_view statement, std::string_view message) {
-    constexpr std::string_view python = "PYTHON";
-    const bool from_program =
-        std::ranges::equal(statement, python, [](char one, char other) { return (one & ~32) == other; });
-    if (!from_program) return say(python_engine_tips, statement, message);
+    if (!is_word(statement, "python")) return say(python_engine_tips, statement, message);
     const auto lines = lines_of(message);  // of a traceback, the last one is the error
     return say(python_program_tips, statement, lines.empty() ? "" : lines.back());
 }

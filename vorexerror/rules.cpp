@@ -2,20 +2,12 @@
 
 #include <algorithm>
 
+#include "vorexerror/ascii.h"
 #include "vorexerror/trim.h"
 
 namespace vorex {
 
 namespace {
-
-std::string change(std::string_view text, char first, char last, int by) {
-    std::string out(text);
-    for (char& letter : out)
-        if (letter >= first && letter <= last) letter = static_cast<char>(letter + by);
-    return out;
-}
-std::string small(std::string_view text) { return change(text, 'A', 'Z', 32); }
-std::string capitals(std::string_view text) { return change(text, 'a', 'z', -32); }
 
 /// Whether `test` holds for one of the words between the bars.
 template <class Test>
@@ -66,9 +58,9 @@ bool fits(const Rule& rule, std::string_view statement, std::string_view message
     return (rule.is.empty() || message == rule.is) && contains(message, rule.has) &&
            (rule.lacks[0].empty() || !contains(message, rule.lacks)) &&
            (rule.starts.empty() || any_word(rule.starts, [&](auto word) { return message.starts_with(word); })) &&
-           (rule.has_small[0].empty() || contains(small(message), rule.has_small)) &&
-           (rule.statement.empty() || capitals(statement) == rule.statement) &&
-           (rule.about[0].empty() || contains(small(statement), rule.about)) &&
+           (rule.has_small[0].empty() || contains(small_letters(message), rule.has_small)) &&
+           (rule.statement.empty() || capital_letters(statement) == rule.statement) &&
+           (rule.about[0].empty() || contains(small_letters(statement), rule.about)) &&
            (rule.match.empty() || match(rule, message, places));
 }
 
@@ -111,7 +103,7 @@ std::string say(std::span<const Rule> rules, std::string_view statement, std::st
     const auto colon = message.rfind(": ");
     places.emplace_back("message", message);
     places.emplace_back("statement", statement);
-    places.emplace_back("STATEMENT", capitals(statement));
+    places.emplace_back("STATEMENT", capital_letters(statement));
     places.emplace_back("last", colon == message.npos ? message : message.substr(colon + 2));
     auto name = between(message, '\'');
     if (!name) name = between(message, '"');

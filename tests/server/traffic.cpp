@@ -34,7 +34,7 @@ TEST(Traffic, goesOnWhereTheLastRunStopped) {
     const auto store = open_store({.address = file});
     ASSERT_TRUE(store) << store.error();
     const BandwidthCap cap{.cap_gb = 1, .window_hours = 1, .source = BandwidthCapSource::Db};
-    BandwidthCapCell cell;
+    Replaceable<BandwidthCap> cell;
     cell.set(cap);
     ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 4000, 100}));
     ASSERT_TRUE((*store)->upsert_bandwidth_snapshot({unix_time() - 1800, 500}));

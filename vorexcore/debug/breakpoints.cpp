@@ -1,9 +1,9 @@
 #include "vorexcore/debug/breakpoints.h"
 
-#include <charconv>
 #include <utility>
 
 #include "vorexerror/ascii.h"
+#include "vorexerror/numbers.h"
 #include "vorexerror/trim.h"
 
 namespace vorex::debug {
@@ -20,10 +20,9 @@ std::optional<BreakpointKey> parse_breakpoint_location(std::string_view text) {
         key.file = text.substr(0, colon);
         text.remove_prefix(colon + 1);
     }
-    if (text.starts_with('+')) text.remove_prefix(1);
-    const char* const end = text.data() + text.size();
-    const auto [reached, error] = std::from_chars(text.data(), end, key.line);
-    if (error != std::errc() || reached != end) return {};
+    const auto line = parse_number<std::uint64_t>(text);
+    if (!line) return {};
+    key.line = *line;
     return key;
 }
 

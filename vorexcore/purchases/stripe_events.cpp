@@ -3,11 +3,11 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <charconv>
 #include <vector>
 
 #include "vorexcrypto/crypto.h"
 #include "vorexcrypto/encoding.h"
+#include "vorexerror/numbers.h"
 #include "vorexerror/trim.h"
 #include "vorexrecord/json_members.h"
 #include "vorexrecord/utf8.h"
@@ -66,16 +66,15 @@ Result<> verify_stripe_signature(std::string_view header, std::string_view body,
                                  std::int64_t now) {
     const auto times = values_of("t=", header);
     const std::string_view written = times.empty() ? "" : times.back();
-    std::int64_t time = 0;
-    const auto [end, fault] = std::from_chars(written.data(), written.data() + written.size(), time);
-    if (fault != std::errc() || end != written.data() + written.size()) return Failure{"the header names no time"};
+    const auto time = parse_number<std::int64_t>(written);
+    if (!time) return Failure{"the header names no time"};
 
     const std::string expected = hmac_sha256(secret, std::string(written) + '.' + std::string(body));
     const auto matches = [&](std::string_view signature) {
         return same_secret(from_hex(signature).value_or(""), expected);
     };
     if (std::ranges::none_of(values_of("v1=", header), matches)) return Failure{"no signature matches"};
-    if (time < now - tolerance || time > now + tolerance)
+    if (*time < now - tolerance || *time > now + tolerance)
         return Failure{"its time is more than 300 seconds from this machine's"};
     return {};
 }

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "vorexcore/server/start/options.h"
 #include "vorexcore/vorexnet_db/store.h"
+#include "vorexerror/numbers.h"
 #include "vorexerror/result.h"
 
 namespace vorex {

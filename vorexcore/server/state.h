@@ -21,24 +21,6 @@ class Shop;
 class StripeWebhook;
 struct IapConfig;
 
-/// Something that is replaced as a whole, while others go on with what they took out before.
-template <class T>
-class Replaceable {
-public:
-    std::shared_ptr<T> get() const {
-        std::lock_guard lock(mutex);
-        return content;
-    }
-    void set(std::shared_ptr<T> changed) {
-        std::lock_guard lock(mutex);
-        content.swap(changed);
-    }
-
-private:
-    mutable std::mutex mutex;
-    std::shared_ptr<T> content;
-};
-
 /// What holds when option, variable, stored setting and default have had their say.
 struct ServerLimits {
     std::string address;
@@ -69,18 +51,18 @@ struct ServerState {
     std::mutex settings_lock;
     std::atomic<bool> setup_completed = false;
     std::atomic<bool> setup_done = false;  // in this run, and the operator has been answered
-    Replaceable<const std::string> admin_session_token;
+    Replaceable<std::shared_ptr<const std::string>> admin_session_token;
     std::atomic<bool> token_policy_saved = false;  // in this run: issuer and audience then win over their variables
-    Replaceable<const JwtSettings> jwt;            // empty while the server is being set up
+    Replaceable<std::shared_ptr<const JwtSettings>> jwt;  // empty while the server is being set up
 
     // A restart in development replaces these two.
-    Replaceable<const ServedCart> cart;  // empty when there is nothing to download
-    Replaceable<PlayerGate> net_manager;
+    Replaceable<std::shared_ptr<const ServedCart>> cart;  // empty when there is nothing to download
+    Replaceable<std::shared_ptr<PlayerGate>> net_manager;
     /// The running game, for those who want more of it than to let a player in.
     std::shared_ptr<NetManager> current_net_manager() const;
 
     std::shared_ptr<TrafficCounters> traffic = std::make_shared<TrafficCounters>();
-    BandwidthCapCell bandwidth_cap;
+    Replaceable<BandwidthCap> bandwidth_cap;
     SharedLogLimit refused_players;  // who may join is always logged
 
     // Fixed, too. They go first, since the shop's thread uses the game.

@@ -91,16 +91,6 @@ BandwidthCap choose_bandwidth_cap(const BandwidthChoice& options, const Bandwidt
     return {.window_hours = options.hours ? *options.hours : settings.hours.value_or(usual)};
 }
 
-BandwidthCap BandwidthCapCell::get() const {
-    std::shared_lock lock(mutex);
-    return cap;
-}
-
-void BandwidthCapCell::set(BandwidthCap changed) {
-    std::lock_guard lock(mutex);
-    cap = changed;
-}
-
 std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const TrafficCounters& traffic, std::int64_t now) {
     if (!cap.cap_gb) return {};
     BandwidthUse use{.used = traffic.window_used_bytes(cap.window_secs(), now),
@@ -122,7 +112,8 @@ void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerSt
     if (total) say("Bandwidth cap: hydrated from DB (last persisted total = {} bytes)", total);
 }
 
-void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, ServerStore& store, std::stop_token stop) {
+void bandwidth_task(TrafficCounters& traffic, const Replaceable<BandwidthCap>& cap, ServerStore& store,
+                    std::stop_token stop) {
     std::mutex mutex;
     std::condition_variable_any never;
     std::unique_lock lock(mutex);

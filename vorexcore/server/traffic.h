@@ -5,12 +5,12 @@
 #include <deque>
 #include <mutex>
 #include <optional>
-#include <shared_mutex>
 #include <stop_token>
 #include <string>
 #include <vector>
 
 #include "vorexcore/server/http/http.h"
+#include "vorexcore/server/replaceable.h"
 #include "vorexcore/vorexnet_db/store.h"
 
 namespace vorex {
@@ -62,17 +62,6 @@ struct BandwidthChoice {
 };
 BandwidthCap choose_bandwidth_cap(const BandwidthChoice& options, const BandwidthChoice& settings);
 
-/// The cap in force, which the admin interface may replace.
-class BandwidthCapCell {
-public:
-    BandwidthCap get() const;
-    void set(BandwidthCap changed);
-
-private:
-    mutable std::shared_mutex mutex;
-    BandwidthCap cap;
-};
-
 struct BandwidthUse {
     bool reached = false;
     std::uint64_t used = 0, cap = 0;  // bytes
@@ -85,7 +74,8 @@ std::optional<BandwidthUse> bandwidth_use(const BandwidthCap& cap, const Traffic
 void restore_traffic(TrafficCounters& traffic, const BandwidthCap& cap, ServerStore& store);
 
 /// Saves a snapshot at once and then every minute, with a line for the log, and a last one when it is stopped.
-void bandwidth_task(TrafficCounters& traffic, const BandwidthCapCell& cap, ServerStore& store, std::stop_token stop);
+void bandwidth_task(TrafficCounters& traffic, const Replaceable<BandwidthCap>& cap, ServerStore& store,
+                    std::stop_token stop);
 
 /// Whether a client's bytes count: not for clients on this machine. A proxy on this machine speaks for its clients with
 /// the last address of X-Forwarded-For; from anybody else that header means nothing.

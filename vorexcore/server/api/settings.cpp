@@ -10,6 +10,7 @@
 #include "vorexcore/server/api/families.h"
 #include "vorexcore/server/players/authenticator.h"
 #include "vorexcore/server/state.h"
+#include "vorexcore/value/letters.h"
 
 namespace vorex {
 namespace {
@@ -106,17 +107,10 @@ Response set_local_auth(ServerState& state, const Request& request) {
 
 /// Enough to tell one key from another.
 std::string mask(std::string_view secret) {
-    std::string shown;
-    if (secret.size() <= 4) {
-        for (std::size_t i = 0; i < secret.size(); ++i) shown += "•";
-        return shown;
-    }
-    std::vector<std::size_t> letters;  // where each begins
-    for (std::size_t i = 0; i < secret.size(); ++i)
-        if (i == 0 || (secret[i] & 0xC0) != 0x80) letters.push_back(i);
-    const auto first = letters.size() > 3 ? secret.substr(0, letters[3]) : secret;
-    const auto last = letters.size() > 4 ? secret.substr(letters[letters.size() - 4]) : secret;
-    return fmt::format("{}…{}", first, last);
+    if (secret.size() <= 4) return fmt::format("{:•<{}}", "", secret.size());
+    const auto count = count_characters(secret);
+    return fmt::format("{}…{}", secret.substr(0, byte_of_character(secret, 3)),
+                       secret.substr(byte_of_character(secret, count - std::min<std::size_t>(count, 4))));
 }
 
 Response get_stripe_settings(ServerState& state, const Request&) {

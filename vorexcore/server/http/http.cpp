@@ -2,30 +2,24 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
 #include <tuple>
 
+#include "vorexcrypto/encoding.h"
 #include "vorexerror/ascii.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex {
 namespace {
 
-int digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 32;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 /// The byte that `%41` at `place` stands for, or -1.
 int escaped_byte(std::string_view text, std::size_t place) {
-    if (place + 2 >= text.size()) return -1;
-    const int high = digit(text[place + 1]), low = digit(text[place + 2]);
-    return high < 0 || low < 0 ? -1 : high << 4 | low;
+    const auto byte = from_hex(text.substr(place + 1, 2));
+    return byte && !byte->empty() ? static_cast<unsigned char>(byte->front()) : -1;
 }
 
 /// As forms write it: `+` is a blank, and a stray percent sign stands for itself.
@@ -149,16 +143,7 @@ std::optional<std::string> decode_path(std::string_view path) {
 }
 
 std::string http_date(std::time_t time) {
-    // Not strftime, whose names follow the locale.
-    static constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-    static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                             "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-    std::tm date{};
-    ::gmtime_r(&time, &date);
-    char text[64];
-    std::snprintf(text, sizeof text, "%s, %02d %s %d %02d:%02d:%02d GMT", days[date.tm_wday], date.tm_mday,
-                  months[date.tm_mon], date.tm_year + 1900, date.tm_hour, date.tm_min, date.tm_sec);
-    return text;
+    return fmt::format("{:%a, %d %b %Y %H:%M:%S GMT}", fmt::gmtime(time));  // its names don't follow the locale
 }
 
 }  // namespace vorex

@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "vorexcore/net/wire/log_text.h"
 #include "vorexcore/server/http/guards.h"
@@ -12,6 +11,7 @@
 #include "vorexcore/server/state.h"
 #include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
+#include "vorexerror/numbers.h"
 
 namespace vorex {
 namespace {
@@ -48,21 +48,9 @@ bool answers(const Route& route, std::string_view method) {
     return route.method == method || (route.method == "GET" && method == "HEAD");
 }
 
-std::uint64_t announced_size(const Request& head) {
-    const auto length = head.header("content-length").value_or(std::string_view());
-    std::uint64_t size = 0;
-    std::from_chars(length.data(), length.data() + length.size(), size);
-    return size;
-}
-
 void take_value(Request& request, std::string_view name, std::string_view value) {
     auto decoded = decode_path(value);
-    std::int64_t number;
-    const auto* end = value.data() + value.size();
-    if (name == "id") {
-        const auto [last, error] = std::from_chars(value.data(), end, number);
-        if (last != end || error != std::errc()) decoded.reset();
-    }
+    if (name == "id" && !parse_number<std::int64_t>(value)) decoded.reset();
     if (!decoded) throw HttpError(400, fmt::format("Invalid URL: Cannot parse `{}`", name));
     request.path_values.insert_or_assign(std::string(name), std::move(*decoded));
 }
@@ -135,7 +123,8 @@ std::size_t Router::body_limit(const Request& head) const {
         return answers(route, head.method) && matches(route.path, path_of(head), values);
     });
     const std::size_t limit = own == routes.end() ? usual_body_limit : own->body_limit;
-    if (announced_size(head) > limit) throw HttpError(413, body_too_long);
+    const auto announced = parse_number<std::uint64_t>(head.header("content-length").value_or(""));
+    if (announced > limit) throw HttpError(413, body_too_long);
     const Route* route = head.method == "OPTIONS" ? nullptr : find(head, nullptr);
     if (!route) return limit;
     // An upload can be large, so whoever may not send one is told before.

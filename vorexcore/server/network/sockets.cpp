@@ -8,7 +8,8 @@
 #include <sys/resource.h>
 
 #include <algorithm>
-#include <charconv>
+
+#include "vorexerror/numbers.h"
 
 namespace vorex::network {
 
@@ -63,16 +64,13 @@ void prepare_for_play(tcp::socket& socket) {
 Result<> listen_at(tcp::acceptor& acceptor, std::string_view address) {
     const auto colon = std::min(address.rfind(':'), address.size());
     auto host = address.substr(0, colon);
-    const auto number = address.substr(std::min(colon + 1, address.size()));
-    std::uint16_t port = 0;
-    const auto [end, fault_of_port] = std::from_chars(number.data(), number.data() + number.size(), port);
-    if (number.empty() || end != number.data() + number.size() || fault_of_port != std::errc())
-        return Failure{fmt::format("{}: not a host and a port", address)};
+    const auto port = parse_number<std::uint16_t>(address.substr(std::min(colon + 1, address.size())));
+    if (!port) return Failure{fmt::format("{}: not a host and a port", address)};
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
 
     error_code error;
     const auto found = tcp::resolver(acceptor.get_executor())
-                           .resolve(std::string(host), std::to_string(port),
+                           .resolve(std::string(host), std::to_string(*port),
                                     tcp::resolver::passive | tcp::resolver::numeric_service, error);
     if (error) return Failure{fmt::format("{}: {}", address, error.message())};
     std::string fault = "could not resolve to any address";

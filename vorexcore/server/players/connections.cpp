@@ -63,26 +63,16 @@ void PlayerConnection::text(std::string_view message) {
 void PlayerConnection::binary(std::string_view message) {
     const auto frame = decode_token_frame(message);
     if (!frame) return;
-    const auto ignored = [&](const char* what, LogLimit& limit) {
-        if (limit.allows())
+    const auto hand_on = [&](auto message, const char* what, LogLimit& limit) {
+        const auto read = record::read_binary(frame->payload, message.event);
+        if (read == record::Payload::good) player->received(InboundMessage{std::move(message)});
+        if (read == record::Payload::empty && limit.allows())
             warn("[VorexNet] Ignoring empty {} frame from slot {} ({} payload bytes)", what, slot,
                  frame->payload.size());
     };
     switch (frame->channel) {
-        case Channel::graphics: {
-            InboundMessage::Gfx graphics;
-            const auto read = record::read_binary(frame->payload, graphics.event);
-            if (read == record::Payload::good) player->received(InboundMessage{std::move(graphics)});
-            if (read == record::Payload::empty) ignored("Gfx", empty_graphics);
-            break;
-        }
-        case Channel::audio: {
-            InboundMessage::Audio audio;
-            const auto read = record::read_binary(frame->payload, audio.event);
-            if (read == record::Payload::good) player->received(InboundMessage{std::move(audio)});
-            if (read == record::Payload::empty) ignored("Audio", empty_audio);
-            break;
-        }
+        case Channel::graphics: return hand_on(InboundMessage::Gfx(), "Gfx", empty_graphics);
+        case Channel::audio: return hand_on(InboundMessage::Audio(), "Audio", empty_audio);
         case Channel::signal: {
             SignalHead signal;
             if (record::read_binary(frame->payload, signal) != record::Payload::broken && !is_reserved(signal.name))

@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <charconv>
 #include <variant>
 
 #include "vorexerror/ascii.h"
 #include "vorexerror/log.h"
+#include "vorexerror/numbers.h"
 #include "vorexrecord/utf8.h"
 
 namespace vorex {
@@ -103,19 +103,6 @@ const Option* find(std::string_view argument) {
 }
 
 }  // namespace
-
-template <class Number>
-std::optional<Number> parse_number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    Number number{};
-    const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (fault != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
-template std::optional<std::uint8_t> parse_number(std::string_view text);
-template std::optional<std::uint16_t> parse_number(std::string_view text);
-template std::optional<std::uint32_t> parse_number(std::string_view text);
-template std::optional<double> parse_number(std::string_view text);
 
 Environment read_environment() {
     Environment found;

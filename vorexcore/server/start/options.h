@@ -44,8 +44,4 @@ Result<ServerConfig> parse_args(std::span<const char* const> arguments, const En
 
 std::string_view usage_text();
 
-/// A whole number as people write it: an optional `+`, then digits only. Nothing when it doesn't fit.
-template <class Number>
-std::optional<Number> parse_number(std::string_view text);
-
 }  // namespace vorex

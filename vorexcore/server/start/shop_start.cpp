@@ -21,8 +21,7 @@ std::unique_ptr<IapBackend> stripe_backend(const ServerState& state, std::string
     if (backend) return std::move(*backend);
     warn(
         "[IAP] WARNING: Stripe backend construction failed: {}. Falling back to MockIapBackend — REAL MONEY WILL NOT "
-        "BE "
-        "TAKEN.",
+        "BE TAKEN.",
         backend.error());
     return nullptr;
 }
