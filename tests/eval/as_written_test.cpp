@@ -60,6 +60,14 @@ TEST(Lines, DoWhatTheySay) {
         {"r = MUTATIONCOUNT(MUTATION((0, 0), (5, 0))) : l = [(0, 0), (5, 0), (5, 5)] : r = r + "
          "MUTATIONCOUNT(MUTATION(l))",
          "5"},
+        // Names without quotes, where one name is as good as another or the program sets it elsewhere.
+        {"BOUNDARY ADD wall, (0, 0)-(9, 9) SOLID\nr = 1", "1"},
+        {"ENABLE SPRITE 1\nSET SPRITE 1 TAG team\nr = 1\nIF r = 2 THEN team = \"red\"", "1"},
+        // One line attaches several behaviours.
+        {"BEHAVIOR \"walk\"\nBVELOCITY @speed = 2, 0\nEND BEHAVIOR\nBEHAVIOR \"rest\"\nBSTOP\nEND BEHAVIOR\n"
+         "FOR EACH kind IN [\"walk\", \"rest\"]\nENABLE SPRITE 1\nSET SPRITE 1 BEHAVIOR kind, @speed = 3\nr = r + "
+         "1\nNEXT",
+         "2"},
         // Comments inside blocks.
         {"DATA \"d\"\n1, 2 ' two\n' none\n3\nEND DATA\nOPEN DATA \"d\" AS #1\nREAD #1, a, b, r", "3"},
         {"TYPE Point\n' where\nx AS LONG ' across\nEND TYPE\nDIM p AS Point\np.x = 3\nr = p.x", "3"},
@@ -89,6 +97,7 @@ TEST(Lines, AreRefusedWhereTheyMeanNothing) {
 
 TEST(Lines, MayStoreIntoListsThatHaveTheNameOfAFunction) {
     EXPECT_EQ(outcome("max(1) = 5\nr = max(1)"), "5");
+    EXPECT_EQ(outcome("spriteX(1) = 50\nENABLE SPRITE 1\nspriteX(1) = 60\nr = spriteX(1)"), "60");
     EXPECT_EQ(outcome("DIM spriteX(3) AS LONG\nspriteX(1) = 50\nr = spriteX(1)"), "50");
 }
 

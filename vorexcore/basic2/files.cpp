@@ -11,6 +11,7 @@
 #include "vorexcore/exec/roles.h"
 #include "vorexcore/ops/rows.h"
 #include "vorexcore/value/object.h"
+#include "vorexerror/ascii.h"
 
 namespace vorex::basic2 {
 
@@ -22,14 +23,15 @@ HandleNumber basic2_file_handle_arg(const HostCall& call, std::string_view state
 
 namespace {
 
-/// Also as in other languages: `OPEN("a.txt", "w")`.
+/// Also as in other languages: `OPEN("a.txt", "w")`, "write", "output" or "r". Anything else might mean to add to it.
 bool is_for_output(const Value& given) {
     if (!given.is(Kind::text)) return given.is_true();
-    const std::string_view mode = text_of(given);
-    if (mode != "w" && mode != "r")
+    const std::string mode = small_letters(text_of(given));
+    const bool output = mode.starts_with('w') || mode.starts_with('o');
+    if (!output && !mode.starts_with('r'))
         refuse_call(fmt::format(
             "OPEN doesn't know \"{}\": `!! output` writes a file afresh, and `!! append` adds to it", mode));
-    return mode == "w";
+    return output;
 }
 
 Value open(HostCall& call) {

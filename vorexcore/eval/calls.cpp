@@ -298,8 +298,8 @@ PassedValue call_by_name(const Expr& e, ExecContext& c) {
 }
 
 GameValue call_without_brackets(const Expr& e, ExecContext& c) {
-    if (is_set(e, c)) return 0;
     const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
+    if (!is_callable(name) || is_set(e, c)) return 0;
     if (const Function* function = function_of(name))
         return function->gives_value && function != c.control.frame->function ? call(*function, {}, no_self, c) : 0;
     const Builtin* builtin = name.builtin;

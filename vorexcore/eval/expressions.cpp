@@ -35,7 +35,7 @@ PassedValue variable(const Expr& e, ExecContext& c) {
 }
 PassedValue title(const Expr& e, ExecContext& c) {
     GameValue value = variable(e, c);
-    if (value.is_integer() && !is_set(e, c))
+    if (value.is_integer() && !e.symbol->stored.load(std::memory_order_relaxed) && !is_set(e, c))
         c.report("", e.symbol->name + " names nothing: no value was stored there",
                  "A name of its own stands in quotes: \"" + lower_case(e.symbol->name) + "\".");
     return value;

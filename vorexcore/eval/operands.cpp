@@ -98,8 +98,9 @@ private:
     /// An expression, or else a keyword's text.
     Operand single(Pair item, Name name) {
         constexpr Name titles[] = {Name::behavior, Name::pattern, Name::shader, Name::tag, Name::own_tag};
-        if (const Pair value = item.child(); value && std::ranges::count(titles, name))
-            return keep(title_node(builder.expression(value)));
+        const bool of_boundary = made.statement && made.statement->name.starts_with("BOUNDARY");  // solid in any case
+        const bool is_title = std::ranges::count(titles, name) && !of_boundary;
+        if (const Pair value = item.child(); value && is_title) return keep(title_node(builder.expression(value)));
         std::vector<Operand> parts;
         collect(item, parts);
         if (parts.empty()) return {.given = item.trimmed()};

@@ -13,6 +13,7 @@
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 
@@ -195,16 +196,19 @@ void store_member(const Expr& place, GameValue value, ExecContext& c) {
         outer.as<Object>().set_any_case(owner.symbol->name, std::move(moved));
 }
 
-/// `MID$(a$, 1, 1) = "J"` and `SPRITEX(1) = 50`. With one index, any other name may be a list without a DIM.
-bool stores_into_function(const Expr& name, std::size_t indices, const ExecContext& c) {
+/// `MID$(a$, 1, 1) = "J"`, and `SPRITEX(1) = 50` while there is a sprite 1. Otherwise, one index may mean a list
+/// without a DIM.
+bool stores_into_function(const Expr& name, const std::vector<GameValue>& indices, const ExecContext& c) {
     const Builtin* builtin = name.kind == ExprKind::Var ? name.symbol->builtin.load() : nullptr;
-    return builtin && (indices > 1 || builtin->category == "Sprites") && !holds_container(name, c);
+    if (!builtin || holds_container(name, c)) return false;
+    if (indices.size() != 1) return !indices.empty();
+    return builtin->category == "Sprites" && c.program.world->is_enabled(static_cast<SpriteId>(to_i64(indices[0])));
 }
 
 void store_element_of(const Expr& container, const std::vector<GameValue>& indices, GameValue value, ExecContext& c) {
     if (container.kind == ExprKind::Deref)
         return store_element_of(place_behind(container, c), indices, std::move(value), c);
-    if (stores_into_function(container, indices.size(), c))
+    if (stores_into_function(container, indices, c))
         return c.report(
             "", container.symbol->name + " is a function: nothing can be stored in it",
             "`MOVE SPRITE` moves a sprite, and `LEFT$(a$, 3) + \"J\" + MID$(a$, 5)` changes a letter. For an "

@@ -45,8 +45,12 @@ void screen(Call& call) {
         window.width = call.unsigned32(N::width, 800), window.height = call.unsigned32(N::height, 600);
         window.scale_x = call.float32(N::scale_x, 1), window.scale_y = call.float32(N::scale_y, 1);
     }
-    const auto is_text = [&](Name name) { return call.value(name).value_or(0).is_text(); };
-    if (is_text(N::scale_x) || is_text(N::scale_y) || (call.given(N::title) && !is_text(N::title)))
+    const auto is_word = [&](Name name) {
+        const GameValue given = call.value(name).value_or(0);
+        return given.is_text() && !parse_number_text(given.text());
+    };
+    if (is_word(N::scale_x) || is_word(N::scale_y) ||
+        (call.given(N::title) && !call.value(N::title).value_or(0).is_text()))
         return void(call.refuse("Scales are numbers, both of them, and the title is a text",
                                 "`SCREEN 320, 200, 2, 2, \"Cave\"` has all."));
     if (call.given(N::title)) bus.set_window_title(call.text(N::title));
