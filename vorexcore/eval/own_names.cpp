@@ -149,24 +149,15 @@ private:
     NameSet made;
 };
 
-/// Built-in functions and variables. Large programs ask thousands of times.
-const NameSet& engines_names() {
-    static const NameSet names = [] {
-        NameSet all;
-        for (const Builtin* builtin : all_builtins()) all.emplace(builtin->name);
-        for (const PseudoVariable* variable : all_pseudo_variables()) all.emplace(variable->name);
-        return all;
-    }();
-    return names;
-}
-
 }  // namespace
 
 ParsedText parse_basic(RuleNumber start, std::string_view text, const Program* program) {
     std::optional<NameSet> made;  // most programs have no word for which it is needed
     return classic_grammar().parse(start, text, [&](std::string_view word) {
         const std::string name = capital_letters(word);
-        if (program ? program->find(name) != nullptr : engines_names().contains(name)) return true;
+        if (program ? program->find(name) != nullptr
+                    : find_builtin(name) || std::ranges::count(all_pseudo_variables(), name, &PseudoVariable::name))
+            return true;
         if (!made) made = Search(text).run();
         return made->contains(name);
     });
