@@ -160,6 +160,7 @@ TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
             BEGIN SCENE "hud"
                 CREATE LAYER 6, 100, 20
                 SET SPRITE 4, 0, 0, "hero"
+                EMITPARTICLE (90, 90), "hero", "spark", "", 100000
                 begun = 2
                 DO UNTIL over = 1
                     DELAY 1
@@ -188,7 +189,7 @@ TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
         END SCENE
         wide = IMAGEWIDTH("hero")
         there = SPRITEX(1) + " " + SPRITEENABLED(2) + SPRITEENABLED(3) + SPRITEENABLED(4) + " "
-        there = there + SPRITETOUCHING$(1, "TOP") + SPRITETOUCHING$(1, "BOTTOM")
+        there = there + SPRITETOUCHING$(1, "TOP") + SPRITETOUCHING$(1, "BOTTOM") + SPRITECOUNT("spark")
         NEWIMAGE 4, 4, 1, "logo"
         over = 1
         DO UNTIL over = 2
@@ -197,7 +198,7 @@ TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
         left = SPRITEENABLED(4))"),
               "");
     EXPECT_EQ(game["WIDE"], "8");
-    EXPECT_EQ(game["THERE"], "10 101 floor");
+    EXPECT_EQ(game["THERE"], "10 101 floor1");
     EXPECT_EQ(game["LEFT"], "0");
     EXPECT_THAT(game.sent_kinds(), HasSubstr("DestroyLayer RasterizeMemoryBuffer FreeTexture SetTextureFrameSize "
                                              "FreeTexture SetPalette DisableSprite EnableSprite SetSprite"));

@@ -1,5 +1,6 @@
 // EMITPARTICLE: a sprite or a copy of a shape that the world takes away again after some ticks.
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/host/families.h"
 #include "vorexcore/host/pictures/graphics.h"
 #include "vorexcore/host/sprites/behaviors.h"
@@ -125,6 +126,7 @@ void emit_particle(Call& call) {
     if (values.synced) values.room = call.context.with_room().value_or("");
     const auto particle = world.spawn_particle(call.program.slot, values);
     if (!particle) return void(call.refuse(Report::particle_pool_full, {world.particle_count()}));
+    call.program.scenes->note(call.context, {Scenes::Thing::SPRITE, *particle});
     if (shape) world.shape_particle(call.program.slot, *particle, points_of(*shape, call.program), *std::move(look));
     if (!apply_settings(call, *particle, *motion) || !apply_settings(call, *particle, *settings)) return;
     if (shape) return send_polygon(call, *particle, *settings);
