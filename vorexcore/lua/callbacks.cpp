@@ -1,5 +1,4 @@
-#include "vorexcore/lua/callbacks.h"
-
+// Luau's functions, as the engine calls them.
 #include "vorexcore/host/turns.h"
 #include "vorexcore/lua/values.h"
 

@@ -127,10 +127,7 @@ std::string shown(lua_State* state) {
 /// Pops the value. One whose `__tostring` fails must not hide the others.
 VariableInfo info_of(lua_State* state, std::string_view name) {
     VariableInfo info{valid_utf8(name), "?", type_name(state, -1), ""};
-    lua_pushcfunction(state, [](lua_State* state) {
-        push_text(state, shown(state));
-        return 1;
-    });
+    lua_pushcfunction(state, [](lua_State* state) { return give_text(state, shown(state)); });
     lua_insert(state, -2);
     if (lua_pcall(state, 1, 1, 0) == LUA_OK) info.value = text_at(state, -1);
     lua_pop(state, 1);

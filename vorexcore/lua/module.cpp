@@ -20,17 +20,9 @@ const Entry& own_entry(lua_State* state) {
     return *static_cast<const Entry*>(lua_touserdata(state, lua_upvalueindex(1)));
 }
 
-bool is_empty_table(lua_State* state, int index) {
-    if (!lua_istable(state, index)) return false;
-    push_fields(state, index);
-    const int fields = lua_gettop(state);
-    lua_pushnil(state);
-    const bool is_empty = !lua_next(state, fields);
-    lua_settop(state, fields - 1);
-    return is_empty;
+bool is_record(lua_State* state, int index) {
+    return lua_istable(state, index) && first_key_type(state, index) == LUA_TSTRING;
 }
-
-bool is_record(lua_State* state, int index) { return lua_istable(state, index) && has_text_keys(state, index); }
 
 /// Calls `take` with the name of each option, while its value is on top of the stack.
 template <class Take>
@@ -54,12 +46,13 @@ script::Answer invoke(lua_State* state, LuaCaller& caller, const Entry& entry, i
     const int count = lua_gettop(state);
     for (int i = 1; i <= count && !call.intake.failed(); ++i) {
         if (i == body) continue;
-        if (i == count && entry.signature) {
-            if (is_record(state, i)) {
+        if (i == count && entry.signature && lua_istable(state, i)) {
+            const int key_type = first_key_type(state, i);
+            if (key_type == LUA_TSTRING) {
                 for_each_option(state, i, [&](std::string_view name) { add_option(state, name, call, caller); });
                 break;
             }
-            if ((body || !call.wants_positional()) && is_empty_table(state, i)) break;
+            if (key_type == LUA_TNIL && (body || !call.wants_positional())) break;
         }
         call.add(to_game(state, i, call.expected(), call.intake, caller));
     }

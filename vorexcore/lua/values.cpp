@@ -5,7 +5,6 @@
 #include <array>
 #include <span>
 
-#include "vorexcore/lua/callbacks.h"
 #include "vorexcore/lua/objects/objects.h"
 #include "vorexcore/script/invocation.h"
 #include "vorexcore/script/output.h"
@@ -67,12 +66,9 @@ private:
 
     /// An empty table is what is expected there.
     bool is_record(int fields, Expected expected) {
-        if (has_text_keys(state, fields)) return true;
-        if (!expected.parameter || !expected.parameter->record || expected.kind == ops::ParamKind::List) return false;
-        lua_pushnil(state);
-        const bool is_empty = !lua_next(state, fields);
-        lua_settop(state, fields);
-        return is_empty;
+        const int key_type = first_key_type(state, fields);
+        return key_type == LUA_TSTRING || (key_type == LUA_TNIL && expected.parameter && expected.parameter->record &&
+                                           expected.kind != ops::ParamKind::List);
     }
 
     /// Most calls of a frame pass `{ x, y }`, which is read in one go. Unset for anything else, good or bad.
@@ -134,26 +130,11 @@ public:
     Writer(lua_State* state, LuaCaller& caller) : state(state), caller(caller) {}
 
     bool integer(std::int64_t value) override { return number(static_cast<double>(value)); }
-    bool number(double value) override {
-        lua_pushnumber(state, value);
-        return true;
-    }
-    bool text(std::string_view value) override {
-        push_text(state, value);
-        return true;
-    }
-    bool coordinate(const Components& place) override {
-        push_coordinate(state, place);
-        return true;
-    }
-    bool range(const Range& range) override {
-        push_range(state, range);
-        return true;
-    }
-    bool shape(const Mutation& shape) override {
-        push_shape(state, shape.points, caller);
-        return true;
-    }
+    bool number(double value) override { return give(state, value); }
+    bool text(std::string_view value) override { return give_text(state, value); }
+    bool coordinate(const Components& place) override { return push_coordinate(state, place); }
+    bool range(const Range& range) override { return push_range(state, range); }
+    bool shape(const Mutation& shape) override { return push_shape(state, shape.points, caller); }
     bool list(std::size_t length) override {
         luaL_checkstack(state, room_for_a_level, nullptr);
         lua_createtable(state, static_cast<int>(length), 0);
@@ -227,13 +208,13 @@ GameValue call_entry(lua_State* state, LuaCaller& caller, std::string_view name,
     return accepted(state, script::invoke(caller, *script::find_entry(name), values));
 }
 
-bool has_text_keys(lua_State* state, int table) {
+int first_key_type(lua_State* state, int table) {
     push_fields(state, table);
     const int fields = lua_gettop(state);
     lua_pushnil(state);
-    const bool is_text = lua_next(state, fields) && lua_type(state, -2) == LUA_TSTRING;
+    const int type = lua_next(state, fields) ? lua_type(state, -2) : LUA_TNIL;
     lua_settop(state, fields - 1);
-    return is_text;
+    return type;
 }
 
 }  // namespace vorex::lua

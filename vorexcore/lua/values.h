@@ -1,6 +1,7 @@
 // Luau's values into the engine's, and back.
 #pragma once
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "vorexcore/lua/engine.h"
@@ -13,8 +14,12 @@ GameValue to_game(lua_State* state, int index, script::Expected expected, script
 /// The same for a value on its own, whose refusal is raised.
 GameValue check_value(lua_State* state, int index, LuaCaller& caller, script::Expected expected = {});
 
-/// Judged by its first key: a table with keys of both kinds is refused whatever it is taken for.
-bool has_text_keys(lua_State* state, int table);
+/// The type of a table's first key, nil if it is empty. That tells records from lists: a table with keys of both kinds
+/// is refused whatever it is taken for.
+int first_key_type(lua_State* state, int table);
+
+/// The name by which the engine finds a function, which is kept from now on. One function always has the same name.
+const std::string& function_name(lua_State* state, int index, LuaCaller& caller);
 
 /// Raises a refusal; else answers the value.
 GameValue accepted(lua_State* state, script::Answer answer);

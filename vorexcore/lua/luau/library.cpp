@@ -51,18 +51,16 @@ std::optional<Slip> load_translated(lua_State* state, const std::string& name, s
 
 // ---- making the parts ----
 
-void new_library(lua_State* state, const char* name, Functions functions) {
-    lua_createtable(state, 0, static_cast<int>(functions.size()));
+void new_library(lua_State* state, const char* name, Functions functions, lua_CFunction luas_own,
+                 std::initializer_list<const char*> kept) {
+    if (luas_own) {
+        lua_pushcfunction(state, luas_own);
+        lua_call(state, 0, 1);
+    }
+    lua_createtable(state, 0, static_cast<int>(functions.size() + kept.size()));
     set_functions(state, functions);
     lua_pushvalue(state, -1);
     lua_setglobal(state, name);
-}
-
-void new_library(lua_State* state, const char* name, Functions functions, lua_CFunction luas_own,
-                 std::initializer_list<const char*> kept) {
-    lua_pushcfunction(state, luas_own);
-    lua_call(state, 0, 1);
-    new_library(state, name, functions);
     for (const char* const function : kept) {
         lua_getfield(state, -2, function);
         lua_setfield(state, -2, function);

@@ -46,6 +46,21 @@ inline void push_text(lua_State* state, std::string_view text) { lua_pushlstring
 /// What `typeof` gives.
 const char* type_name(lua_State* state, int index);
 
+// ---- one result of a function ----
+
+inline int give(lua_State* state, double number) {
+    lua_pushnumber(state, number);
+    return 1;
+}
+inline int give_whether(lua_State* state, bool holds) {
+    lua_pushboolean(state, holds);
+    return 1;
+}
+inline int give_text(lua_State* state, std::string_view text) {
+    push_text(state, text);
+    return 1;
+}
+
 // ---- frozen tables ----
 
 void freeze(lua_State* state, int table);

@@ -33,14 +33,10 @@ double* push_parts(lua_State* state, std::size_t count) {
 
 template <class Kind>
 int equals(lua_State* state) {
-    lua_pushboolean(state, std::ranges::equal(check<Kind>(state, 1).numbers(), check<Kind>(state, 2).numbers()));
-    return 1;
+    return give_whether(state, std::ranges::equal(check<Kind>(state, 1).numbers(), check<Kind>(state, 2).numbers()));
 }
 
-int to_string(lua_State* state, LuaCaller& caller) {
-    push_text(state, display(check_value(state, 1, caller)));
-    return 1;
-}
+int to_string(lua_State* state, LuaCaller& caller) { return give_text(state, display(check_value(state, 1, caller))); }
 
 int refuse_change(lua_State* state) {
     return luaL_error(state, "a %s never changes: make a new one", type_name(state, 1));
@@ -54,8 +50,7 @@ int make_coordinate(lua_State* state, LuaCaller& caller) {
     Components place(static_cast<std::size_t>(count));
     for (int i = 0; i < count; ++i) place[static_cast<std::size_t>(i)] = component(state, i + 1, intake);
     if (intake.refusal) raise(state, intake.refusal->text);
-    push_coordinate(state, place);
-    return 1;
+    return push_coordinate(state, place);
 }
 
 int read_component(lua_State* state) {
@@ -63,14 +58,11 @@ int read_component(lua_State* state) {
     const std::string_view name = member_name(state);
     const std::size_t axis =
         name.size() == 1 ? std::string_view("xyz").find(name) : element_place(state, numbers.size()).value_or(SIZE_MAX);
-    if (axis >= numbers.size()) return 0;
-    lua_pushnumber(state, numbers[axis]);
-    return 1;
+    return axis < numbers.size() ? give(state, numbers[axis]) : 0;
 }
 
 int count_components(lua_State* state) {
-    lua_pushinteger(state, std::ssize(check<LuaCoordinate>(state, 1).numbers()));
-    return 1;
+    return give(state, static_cast<double>(check<LuaCoordinate>(state, 1).count));
 }
 
 // ---- ranges ----
@@ -81,8 +73,7 @@ int make_range(lua_State* state, LuaCaller& caller) {
     script::Intake intake(caller.session.dialect);
     const GameValue range = intake.range(start, stop);
     if (intake.refusal) raise(state, intake.refusal->text);
-    push_range(state, range.as<Range>());
-    return 1;
+    return push_range(state, range.as<Range>());
 }
 
 int read_end(lua_State* state) {
@@ -90,11 +81,7 @@ int read_end(lua_State* state) {
     const std::string_view name = member_name(state);
     if (name != "start" && name != "stop") return give_method(state, {});
     const Numbers end = name == "start" ? range.start() : range.stop();
-    if (end.size() == 1)
-        lua_pushnumber(state, end.front());
-    else
-        push_coordinate(state, Components(end));
-    return 1;
+    return end.size() == 1 ? give(state, end.front()) : push_coordinate(state, Components(end));
 }
 
 }  // namespace
@@ -120,13 +107,15 @@ GameValue place_at(lua_State* state, int index, script::Intake& intake) {
     return intake.failed() ? GameValue::unset() : coordinate(Components{x, y, z});
 }
 
-void push_coordinate(lua_State* state, const Components& place) {
+int push_coordinate(lua_State* state, const Components& place) {
     std::ranges::copy(place, push_parts<LuaCoordinate>(state, place.size()));
+    return 1;
 }
 
-void push_range(lua_State* state, const Range& range) {
+int push_range(lua_State* state, const Range& range) {
     double* const numbers = push_parts<LuaRange>(state, 2 * range.start.size());
     std::ranges::copy(range.end, std::ranges::copy(range.start, numbers).out);
+    return 1;
 }
 
 void install_coordinates(lua_State* state) {

@@ -48,10 +48,8 @@ int copy_rows(lua_State* state, LuaCaller& caller) {
 
 int read_grid(lua_State* state) {
     const auto [width, height] = check<Grid>(state, 1).size;
-    if (const std::string_view name = member_name(state); name == "width" || name == "height") {
-        lua_pushinteger(state, static_cast<lua_Integer>(name == "width" ? width : height));
-        return 1;
-    }
+    if (const std::string_view name = member_name(state); name == "width" || name == "height")
+        return give(state, static_cast<double>(name == "width" ? width : height));
     if (lua_type(state, 2) == LUA_TSTRING) return give_method(state, {{"rows", native<copy_rows>}});
 
     const std::int64_t y = check_place(state, "row", height);
@@ -67,15 +65,11 @@ int read_grid(lua_State* state) {
     return 1;
 }
 
-int count_rows(lua_State* state) {
-    lua_pushinteger(state, static_cast<lua_Integer>(check<Grid>(state, 1).size.height));
-    return 1;
-}
+int count_rows(lua_State* state) { return give(state, static_cast<double>(check<Grid>(state, 1).size.height)); }
 
 int to_string(lua_State* state) {
     const auto [width, height] = check<Grid>(state, 1).size;
-    push_text(state, fmt::format("Grid({}, {})", width, height));
-    return 1;
+    return give_text(state, fmt::format("Grid({}, {})", width, height));
 }
 
 // ---- a row ----
@@ -102,10 +96,7 @@ int write_cell(lua_State* state, LuaCaller& caller) {
     return 0;
 }
 
-int count_cells(lua_State* state) {
-    lua_pushinteger(state, static_cast<lua_Integer>(grid_of_row(state).size.width));
-    return 1;
-}
+int count_cells(lua_State* state) { return give(state, static_cast<double>(grid_of_row(state).size.width)); }
 
 }  // namespace
 

@@ -22,10 +22,11 @@ GameValue grid_at(lua_State* state, int index, script::Intake& intake);
 GameValue shape_at(lua_State* state, int index, script::Intake& intake);
 GameValue player_at(lua_State* state, int index, script::Intake& intake);
 
-void push_coordinate(lua_State* state, const Components& place);
-void push_range(lua_State* state, const Range& range);
+// Each answers 1, like `give`.
+int push_coordinate(lua_State* state, const Components& place);
+int push_range(lua_State* state, const Range& range);
+int push_shape(lua_State* state, const script::ShapePoints& points, LuaCaller& caller);
 void push_grid(lua_State* state, const GameValue& cells, LuaCaller& caller);
-void push_shape(lua_State* state, const script::ShapePoints& points, LuaCaller& caller);
 void push_database(lua_State* state, const GameValue& handle);
 
 /// One number of a coordinate; the intake refuses anything else.

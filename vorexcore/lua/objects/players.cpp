@@ -66,8 +66,7 @@ int iterate_fields(lua_State* state, LuaCaller& caller) {
 
 int are_same(lua_State* state) {
     const Record &one = check<Record>(state, 1), &other = check<Record>(state, 2);
-    lua_pushboolean(state, one.of == other.of && one.slot == other.slot);
-    return 1;
+    return give_whether(state, one.of == other.of && one.slot == other.slot);
 }
 
 // ---- all players ----

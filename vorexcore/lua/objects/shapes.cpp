@@ -31,10 +31,7 @@ int assign(lua_State* state, LuaCaller& caller) {
     return 0;
 }
 
-int copy(lua_State* state, LuaCaller& caller) {
-    push_shape(state, points_of(state, 1), caller);
-    return 1;
-}
+int copy(lua_State* state, LuaCaller& caller) { return push_shape(state, points_of(state, 1), caller); }
 
 int read_member(lua_State* state, LuaCaller&) {
     if (lua_type(state, 2) == LUA_TSTRING && member_name(state) != "points")
@@ -53,29 +50,19 @@ int read_member(lua_State* state, LuaCaller&) {
     return 1;
 }
 
-int count_points(lua_State* state, LuaCaller&) {
-    lua_pushinteger(state, std::ssize(points_of(state, 1)));
-    return 1;
-}
+int count_points(lua_State* state, LuaCaller&) { return give(state, static_cast<double>(points_of(state, 1).size())); }
 
 int add(lua_State* state, LuaCaller& caller) {
     if (!held<Shape>(state, 1) || !held<Shape>(state, 2)) raise(state, "a Mutation adds to another Mutation");
     ShapePoints points = points_of(state, 1);
     const ShapePoints more = points_of(state, 2);
     points.insert(points.end(), more.begin(), more.end());
-    push_shape(state, points, caller);
-    return 1;
+    return push_shape(state, points, caller);
 }
 
-int equals(lua_State* state, LuaCaller&) {
-    lua_pushboolean(state, points_of(state, 1) == points_of(state, 2));
-    return 1;
-}
+int equals(lua_State* state, LuaCaller&) { return give_whether(state, points_of(state, 1) == points_of(state, 2)); }
 
-int to_string(lua_State* state, LuaCaller&) {
-    push_text(state, check<Shape>(state, 1).own->text());
-    return 1;
-}
+int to_string(lua_State* state, LuaCaller&) { return give_text(state, check<Shape>(state, 1).own->text()); }
 
 }  // namespace
 
@@ -86,9 +73,10 @@ GameValue shape_at(lua_State* state, int index, script::Intake& intake) {
     return intake.count(value.as<Mutation>().points.size()) ? value : GameValue::unset();
 }
 
-void push_shape(lua_State* state, const ShapePoints& points, LuaCaller& caller) {
+int push_shape(lua_State* state, const ShapePoints& points, LuaCaller& caller) {
     auto charge = charge_for(state, points, caller);
     push_new(state, Shape{std::make_shared<script::OwnShape>(caller.context.program, points), std::move(charge)});
+    return 1;
 }
 
 void install_shapes(lua_State* state) {

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "vorexcore/lua/luau/front/translator.h"
@@ -11,25 +12,12 @@ constexpr int rank_of_concatenation = 4, rank_of_signs = 7, rank_of_power = 8;
 
 /// How tightly an operator binds; 0 for any other token.
 int rank_of(const Token& token) {
-    constexpr std::pair<std::string_view, int> ranks[] = {{"or", 1},
-                                                          {"and", 2},
-                                                          {"<", 3},
-                                                          {">", 3},
-                                                          {"<=", 3},
-                                                          {">=", 3},
-                                                          {"==", 3},
-                                                          {"~=", 3},
-                                                          {"..", rank_of_concatenation},
-                                                          {"+", 5},
-                                                          {"-", 5},
-                                                          {"*", 6},
-                                                          {"/", 6},
-                                                          {"//", 6},
-                                                          {"%", 6},
-                                                          {"^", rank_of_power}};
+    // By their ranks. The signs in front of a value have the one that is empty here.
+    constexpr std::string_view operators[][6] = {
+        {}, {"or"}, {"and"}, {"<", ">", "<=", ">=", "==", "~="}, {".."}, {"+", "-"}, {"*", "/", "//", "%"}, {}, {"^"}};
     if (token.kind == Token::mark || token.kind == Token::keyword)
-        for (const auto& [mark, rank] : ranks)
-            if (token.written == mark) return rank;
+        for (int rank = 1; rank <= rank_of_power; ++rank)
+            if (std::ranges::count(operators[rank], token.written)) return rank;
     return 0;
 }
 

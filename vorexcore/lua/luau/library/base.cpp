@@ -98,14 +98,12 @@ int ipairs(lua_State* state) {
 int type(lua_State* state) {
     luaL_checkany(state, 1);
     const bool is_of_luau = held<Vector>(state, 1) || held<Buffer>(state, 1);
-    lua_pushstring(state, is_of_luau ? type_name(state, 1) : luaL_typename(state, 1));
-    return 1;
+    return give_text(state, is_of_luau ? type_name(state, 1) : luaL_typename(state, 1));
 }
 
 int type_of(lua_State* state) {
     luaL_checkany(state, 1);
-    lua_pushstring(state, type_name(state, 1));
-    return 1;
+    return give_text(state, type_name(state, 1));
 }
 
 int to_string(lua_State* state) {

@@ -43,8 +43,7 @@ int from_string(lua_State* state) {
 
 int to_string(lua_State* state) {
     Buffer& buffer = check<Buffer>(state, 1);
-    push_text(state, {buffer.bytes(), buffer.size});
-    return 1;
+    return give_text(state, {buffer.bytes(), buffer.size});
 }
 
 template <class Number>
@@ -68,8 +67,7 @@ int write(lua_State* state) {
 
 int read_string(lua_State* state) {
     const std::size_t size = check_size(state, 3);
-    push_text(state, {checked_bytes(state, static_cast<std::int64_t>(size)), size});
-    return 1;
+    return give_text(state, {checked_bytes(state, static_cast<std::int64_t>(size)), size});
 }
 
 int write_string(lua_State* state) {

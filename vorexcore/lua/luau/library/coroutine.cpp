@@ -113,11 +113,6 @@ int close(lua_State* state) {
     return 1 + has_failed;
 }
 
-int status(lua_State* state) {
-    lua_pushstring(state, status_names[status_of(state)]);
-    return 1;
-}
-
 int running_coroutine(lua_State* state) {
     lua_rawgetp(state, LUA_REGISTRYINDEX, &base_threads_key);
     lua_rawgetp(state, -1, state);
@@ -147,7 +142,7 @@ constexpr luaL_Reg functions[] = {
     {"isyieldable", is_yieldable},
     {"resume", resume},
     {"running", running_coroutine},
-    {"status", status},
+    {"status", [](lua_State* state) { return give_text(state, status_names[status_of(state)]); }},
     {"wrap", create_wrapped},
 };
 

@@ -20,11 +20,9 @@ void open_coroutine(lua_State* state);
 void open_os(lua_State* state);
 void open_debug(lua_State* state);
 
-/// Makes a global of those functions, and leaves it on the stack.
-void new_library(lua_State* state, const char* name, Functions functions);
-/// The same with some of one of Lua's own libraries beside them.
-void new_library(lua_State* state, const char* name, Functions functions, lua_CFunction luas_own,
-                 std::initializer_list<const char*> kept);
+/// Makes a global of those functions and some of one of Lua's own libraries, and leaves it on the stack.
+void new_library(lua_State* state, const char* name, Functions functions, lua_CFunction luas_own = nullptr,
+                 std::initializer_list<const char*> kept = {});
 /// Replaces a function of Lua's in the table on top of the stack with one that calls it through `call_original`.
 void wrap(lua_State* state, const char* name, lua_CFunction wrapper);
 /// With the arguments as they are now.
@@ -51,16 +49,6 @@ int optional_int(lua_State* state, int argument, int otherwise);
 std::uint32_t check_bits(lua_State* state, int argument);
 /// A place in a text that counts from its end if it is negative; 0 if it lies before the text.
 std::int64_t place_in_text(std::int64_t place, std::size_t length);
-
-/// One result.
-inline int give(lua_State* state, double number) {
-    lua_pushnumber(state, number);
-    return 1;
-}
-inline int give_whether(lua_State* state, bool holds) {
-    lua_pushboolean(state, holds);
-    return 1;
-}
 
 // ---- frozen tables ----
 

@@ -1,9 +1,11 @@
 // `utf8`. Places count bytes, from 1.
+#include <algorithm>
 #include <bit>
 
 #include "vorexcore/lua/luau/characters.h"
 #include "vorexcore/lua/luau/library/parts.h"
 #include "vorexcore/value/letters.h"
+#include "vorexrecord/utf8.h"
 
 namespace vorex::lua {
 namespace {
@@ -19,18 +21,10 @@ bool continues_at(std::string_view text, std::int64_t place) {
 
 /// None if no character begins there.
 std::optional<Character> character_at(std::string_view text, std::int64_t place) {
-    constexpr std::uint32_t smallest[] = {0, 0, 0x80, 0x800, 0x10000};
-    const auto first = static_cast<std::uint8_t>(text[static_cast<std::size_t>(place - 1)]);
-    if (first < 0x80) return Character{first, 1};
-    const int size = std::countl_one(first);
-    if (size < 2 || size > 4) return {};
-    std::uint32_t code = first & 0x7F >> size;
-    for (int i = 1; i < size; ++i) {
-        if (!continues_at(text, place + i)) return {};
-        code = code << 6 | (text[static_cast<std::size_t>(place - 1 + i)] & 0x3F);
-    }
-    if (code < smallest[size] || code > last_character || (code >= 0xD800 && code <= 0xDFFF)) return {};
-    return Character{code, size};
+    constexpr std::size_t longest = 4;
+    const std::string_view bytes = text.substr(static_cast<std::size_t>(place - 1), longest);
+    if (record::utf8_length(bytes) == 0) return {};
+    return Character{first_code(bytes), std::max(std::countl_one(static_cast<std::uint8_t>(bytes.front())), 1)};
 }
 
 Character check_character(lua_State* state, std::string_view text, std::int64_t place) {
@@ -51,8 +45,7 @@ int from_codes(lua_State* state) {
         luaL_argcheck(state, code <= last_character, argument, "value out of range");
         text += utf8_of(code);
     }
-    push_text(state, text);
-    return 1;
+    return give_text(state, text);
 }
 
 int to_codes(lua_State* state) {

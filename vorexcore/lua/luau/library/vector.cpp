@@ -70,8 +70,7 @@ int equals(lua_State* state) {
 
 int to_string(lua_State* state) {
     const float* const parts = parts_of(state, 1);
-    push_text(state, number_text(parts[0]) + ", " + number_text(parts[1]) + ", " + number_text(parts[2]));
-    return 1;
+    return give_text(state, number_text(parts[0]) + ", " + number_text(parts[1]) + ", " + number_text(parts[2]));
 }
 
 constexpr luaL_Reg metamethods[] = {
