@@ -1,5 +1,4 @@
-#include "vorexcore/python/callbacks.h"
-
+// Python's functions, for the engine to call.
 #include <algorithm>
 
 #include "vorexcore/python/errors.h"

@@ -102,21 +102,20 @@ void end_interpreter() {
     PyEval_SaveThread();
 }
 
-std::shared_ptr<const std::string> CompiledFiles::compile(const std::string& path, std::string_view source) {
-    if (const auto known = files.find(path); known != files.end()) return known->second;
-    if (source.find('\0') != source.npos) {
-        PyErr_SetString(PyExc_SyntaxError, "source code cannot contain null bytes");
-        return nullptr;
+Ref CompiledFiles::compile(const std::string& path, std::string_view source) {
+    auto known = files.find(path);
+    if (known == files.end()) {
+        if (source.find('\0') != source.npos) {
+            PyErr_SetString(PyExc_SyntaxError, "source code cannot contain null bytes");
+            return {};
+        }
+        const Ref code(Py_CompileString(std::string(source).c_str(), path.c_str(), Py_file_input));
+        const Ref bytes(code ? PyMarshal_WriteObjectToString(code.get(), Py_MARSHAL_VERSION) : nullptr);
+        if (!bytes) return {};
+        const auto size = static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.get()));
+        known = files.emplace(path, std::string(PyBytes_AS_STRING(bytes.get()), size)).first;
     }
-    const Ref code(Py_CompileString(std::string(source).c_str(), path.c_str(), Py_file_input));
-    const Ref bytes(code ? PyMarshal_WriteObjectToString(code.get(), Py_MARSHAL_VERSION) : nullptr);
-    if (!bytes) return nullptr;
-    const auto size = static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.get()));
-    return files[path] = std::make_shared<const std::string>(PyBytes_AS_STRING(bytes.get()), size);
-}
-
-Ref CompiledFiles::code_of(const std::string& code) {
-    return Ref(PyMarshal_ReadObjectFromString(code.data(), static_cast<Py_ssize_t>(code.size())));
+    return Ref(PyMarshal_ReadObjectFromString(known->second.data(), std::ssize(known->second)));
 }
 
 }  // namespace vorex::python

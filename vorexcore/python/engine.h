@@ -27,13 +27,11 @@ void end_interpreter();
 /// Sources and their code, compiled once for all interpreters. The lock guards it.
 class CompiledFiles {
 public:
-    /// The code, marshalled: objects are never shared between interpreters. Null, with an exception set, if it doesn't
-    /// compile. A file's text never changes.
-    std::shared_ptr<const std::string> compile(const std::string& path, std::string_view source);
-    static Ref code_of(const std::string& code);
+    /// Empty, with an exception set, if it doesn't compile. A file's text never changes.
+    Ref compile(const std::string& path, std::string_view source);
 
 private:
-    std::map<std::string, std::shared_ptr<const std::string>> files;
+    std::map<std::string, std::string> files;  // marshalled: objects are never shared between interpreters
 };
 
 }  // namespace vorex::python

@@ -28,9 +28,9 @@ private:
 
 /// Counted from 1; empty where the game has no such file or line.
 std::string_view source_line(const Interpreter& interpreter, std::string_view file, std::int64_t line) {
-    const auto source = interpreter.sources.find(std::string(file));
-    if (source == interpreter.sources.end()) return {};
-    const auto lines = lines_of(source->second);
+    const std::string* const source = interpreter.session.find_text(std::string(file));
+    if (!source) return {};
+    const auto lines = lines_of(*source);
     return line >= 1 && line <= std::ssize(lines) ? lines[static_cast<std::size_t>(line - 1)] : std::string_view();
 }
 

@@ -34,8 +34,8 @@ Interpreter::Interpreter(Program& program, std::shared_ptr<const script::GameCod
                          std::shared_ptr<CompiledFiles> compiled)
     : session(program, dialect, code->find_text()),
       code(std::move(code)),
-      debugger(debug::ProgramDebugger::of(program)),
-      compiled(std::move(compiled)) {}
+      compiled(std::move(compiled)),
+      debugger(debug::ProgramDebugger::of(program)) {}
 
 void Interpreter::open() {
     PyThreadState* const first = new_interpreter();
@@ -63,12 +63,6 @@ void Interpreter::close() {
     std::exchange(known_places, {});
     halt = {};
     python = nullptr;
-}
-
-Ref Interpreter::compile(const std::string& path, std::string source) {
-    const auto file = compiled->compile(path, source);
-    sources[path] = std::move(source);
-    return file ? CompiledFiles::code_of(*file) : Ref();
 }
 
 SourcePosition Interpreter::place_of(PyFrameObject* frame) {

@@ -3,7 +3,6 @@
 #include <array>
 #include <chrono>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -32,19 +31,17 @@ public:
     /// Once all other threads of the program have ended. None of the game's code runs any more, not even a `__del__`.
     void close();
 
-    /// The code of one of the game's files; empty, with an exception set, if it doesn't compile.
-    Ref compile(const std::string& path, std::string source);
-    /// Where that frame is, which runs one of them.
+    /// Where that frame is, which runs one of the game's files.
     SourcePosition place_of(PyFrameObject* frame);
 
     script::Session session;
     const std::shared_ptr<const script::GameCode> code;
+    const std::shared_ptr<CompiledFiles> compiled;
     debug::ProgramDebugger* const debugger;  // with one, every thread is traced
 
     // Python's lock guards these.
-    Ref halt;                                    // the class VorexHalt
-    std::vector<Ref> functions;                  // all that the engine may call
-    std::map<std::string, std::string> sources;  // of the game's files that were compiled, for tracebacks
+    Ref halt;                    // the class VorexHalt
+    std::vector<Ref> functions;  // all that the engine may call
     /// Python looks for a line from the beginning of its function, or of the file, so these are kept: each for the next
     /// time that its place is asked for, until another one needs the room.
     struct KnownPlace {
@@ -57,7 +54,6 @@ public:
 private:
     friend class Hold;
 
-    const std::shared_ptr<CompiledFiles> compiled;
     PyInterpreterState* python = nullptr;
     PyThreadState* watchers_state = nullptr;
     std::optional<Watcher> watcher;

@@ -9,14 +9,14 @@ namespace vorex::python {
 namespace {
 
 void run_main_file(Interpreter& interpreter, const std::string& path, ExecContext& context) {
-    auto source = script::read_main_file(*interpreter.code, interpreter.session, context, path);
+    const auto source = script::read_main_file(*interpreter.code, interpreter.session, context, path);
     if (!source) return;
     interpreter.open();
     PythonCaller caller(interpreter, context);
     if (!install_module(interpreter)) return report_exception(caller);
     context.reset_budget();
 
-    const Ref code = interpreter.compile(path, *std::move(source));
+    const Ref code = interpreter.compiled->compile(path, *source);
     if (!code) return report_syntax_error(caller, path);
     const Ref main = Ref::share(PyImport_AddModule("__main__"));
     if (!main || PyModule_AddStringConstant(main.get(), "__file__", path.c_str()) < 0) return report_exception(caller);
@@ -47,13 +47,13 @@ public:
 private:
     /// Compiles a file, and lists those that it may import.
     Result<std::vector<std::string>> read(const script::ModuleSource& file) const {
-        const auto code = compiled->compile(file.path, file.text);
+        const Ref code = compiled->compile(file.path, file.text);
         if (!code) return Failure{summary_of(take_exception().get())};
-        const Ref names(PyDict_New()), lister = embedded_code("imports"), made = CompiledFiles::code_of(*code);
-        if (!names || !lister || !made || !Ref(PyEval_EvalCode(lister.get(), names.get(), names.get())))
+        const Ref names(PyDict_New()), lister = embedded_code("imports");
+        if (!names || !lister || !Ref(PyEval_EvalCode(lister.get(), names.get(), names.get())))
             return Failure{summary_of(take_exception().get())};
         const Ref modules(
-            PyObject_CallFunction(PyDict_GetItemString(names.get(), "modules"), "Os", made.get(), file.path.c_str()));
+            PyObject_CallFunction(PyDict_GetItemString(names.get(), "modules"), "Os", code.get(), file.path.c_str()));
         if (!modules) return Failure{summary_of(take_exception().get())};
         std::vector<std::string> files;
         for (Py_ssize_t i = 0; i < PyList_GET_SIZE(modules.get()); ++i) {

@@ -51,8 +51,7 @@ Ref embedded_code(std::string_view module) {
                                     : module == "urllib.request" ? python_urllib_request
                                     : module == "urllib.error"   ? python_urllib_error
                                                                  : "";
-    const auto file = compiled.compile(module == "vorex" ? "<vorex>" : "<vorex " + std::string(module) + '>', source);
-    return file ? CompiledFiles::code_of(*file) : Ref();
+    return compiled.compile(module == "vorex" ? "<vorex>" : "<vorex " + std::string(module) + '>', source);
 }
 
 bool install_module(Interpreter& interpreter) {

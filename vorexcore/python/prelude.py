@@ -30,15 +30,12 @@ class _Out:
         pass
 
 
-class _Err:
+class _Err(_Out):
     __slots__ = ()
 
     def write(self, text):
         _write_error(text)
         return len(text)
-
-    def flush(self):
-        pass
 
 
 _plain_print = _builtins.print
@@ -473,13 +470,14 @@ def _native(name):
     return globals()["_" + name]
 
 
-def _command_maker(name):
-    def maker(*args, **kwargs):
-        return _Command(name, args, kwargs)
+def _named(name, function):
+    function.__name__ = function.__qualname__ = name
+    function.__doc__ = _native(name).__doc__
+    return function
 
-    maker.__name__ = maker.__qualname__ = name
-    maker.__doc__ = _native(name).__doc__
-    return maker
+
+def _command_maker(name):
+    return _named(name, lambda *args, **kwargs: _Command(name, args, kwargs))
 
 
 globals().update({name: _command_maker(name) for name in _behavior_commands()})
@@ -530,12 +528,7 @@ def run(behavior, duration=None, when=None):
 
 
 def _plain_step(kind):
-    def step(when=None):
-        return _Step(kind, None, None, when, (when,))
-
-    step.__name__ = step.__qualname__ = kind
-    step.__doc__ = _native(kind).__doc__
-    return step
+    return _named(kind, lambda when=None: _Step(kind, None, None, when, (when,)))
 
 
 show, hide, disable, solid, ghost = map(_plain_step, ("show", "hide", "disable", "solid", "ghost"))

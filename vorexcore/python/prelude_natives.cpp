@@ -145,9 +145,9 @@ PyObject* has_modules(PyObject*, PyObject* path) {
 PyObject* game_code(PyObject*, PyObject* path) {
     return as_native([&](PythonCaller& caller) {
         const std::string name(text_of(path).value_or(""));
-        auto source = caller.interpreter.code->read(name);
+        const auto source = caller.interpreter.code->read(name);
         if (!source) return PyErr_Format(PyExc_ImportError, "%s", source.error().c_str());
-        return caller.interpreter.compile(name, *std::move(source)).release();
+        return caller.interpreter.compiled->compile(name, *source).release();
     });
 }
 

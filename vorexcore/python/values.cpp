@@ -4,7 +4,6 @@
 
 #include <vector>
 
-#include "vorexcore/python/callbacks.h"
 #include "vorexcore/python/interrupts.h"
 #include "vorexcore/script/output.h"
 
