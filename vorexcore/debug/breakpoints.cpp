@@ -56,9 +56,8 @@ void Breakpoints::add(BreakpointKey key, std::shared_ptr<Breakpoint> breakpoint)
 
 bool Breakpoints::remove(const BreakpointKey& key) {
     const std::lock_guard hold(lock);
-    if (!table->contains(key)) return false;
     const auto changed = std::make_shared<Table>(*table);
-    changed->erase(key);
+    if (!changed->erase(key)) return false;
     table = changed;
     return true;
 }

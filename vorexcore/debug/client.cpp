@@ -1,5 +1,4 @@
-#include "vorexcore/debug/client.h"
-
+// The debugger for an editor: a line of JSON for each command, and one for each event.
 #include <fmt/format.h>
 
 #include <algorithm>

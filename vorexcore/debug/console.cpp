@@ -1,5 +1,4 @@
-#include "vorexcore/debug/console.h"
-
+// The debugger for a person at a terminal.
 #include <fmt/format.h>
 
 #include <algorithm>

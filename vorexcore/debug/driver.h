@@ -1,6 +1,7 @@
 // Who tells the debugger what to do: a person at the console, or an editor.
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -72,5 +73,11 @@ public:
     /// A line of its own, whatever the game has printed.
     virtual void write_line(std::string_view text) = 0;
 };
+
+/// For a person, and programs in classic BASIC. It reads only while a thread is stopped, so the game's INPUT can share
+/// the terminal. Other threads run on meanwhile.
+std::unique_ptr<Driver> make_debug_console(std::shared_ptr<DebugTerminal> terminal);
+/// For an editor. When the input ends, the program runs on without stops.
+std::unique_ptr<Driver> make_debug_client(std::shared_ptr<DebugTerminal> terminal);
 
 }  // namespace vorex::debug

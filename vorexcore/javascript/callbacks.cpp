@@ -1,5 +1,4 @@
-#include "vorexcore/javascript/callbacks.h"
-
+// JavaScript's functions, for the engine to call.
 #include <js/CallAndConstruct.h>
 #include <js/WeakMap.h>
 

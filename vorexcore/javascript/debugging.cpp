@@ -68,9 +68,7 @@ public:
     Result<std::string> evaluate_expression(std::string_view text) override { return outcome("print", text); }
     Result<std::string> run_code(std::string_view text) override { return outcome("runAtTop", text); }
     Result<bool> evaluate_condition(std::string_view expression) override {
-        const Result<std::string> answer = evaluate_text("!!(" + std::string(expression) + "\n)");
-        if (!answer) return Failure{answer.error()};
-        return *answer == "true";
+        return TRY(evaluate_text("!!(" + std::string(expression) + "\n)")) == "true";
     }
 
 private:

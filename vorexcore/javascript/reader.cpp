@@ -8,7 +8,6 @@
 #include <js/experimental/TypedData.h>
 #include <jsfriendapi.h>
 
-#include "vorexcore/javascript/callbacks.h"
 #include "vorexcore/javascript/kept.h"
 #include "vorexcore/javascript/texts.h"
 #include "vorexcore/javascript/values.h"

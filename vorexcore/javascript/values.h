@@ -12,6 +12,9 @@ namespace vorex::javascript {
 /// Unset for null and undefined, and when the intake has failed. Without a refusal there, the code must unwind.
 GameValue to_game(Engine& engine, JS::HandleValue value, script::Expected expected, script::Intake& intake);
 
+/// The name by which the engine knows a function from now on; the same function keeps it. Null if that fails.
+const std::string* function_name(Engine& engine, JS::HandleObject callable);
+
 /// An object as `{ ... }` writes it.
 bool is_plain_record(Engine& engine, JS::HandleValue value);
 /// Visits the fields that Object.keys names, until the intake has failed.

@@ -67,6 +67,11 @@ constexpr ops::Signature takes(std::string_view name, std::span<const ops::OpPar
     return {name, doc, parameters, positional.value_or(parameters.size())};
 }
 constexpr bool required = true;
+/// A row that isn't for games, but for a language to build on.
+constexpr Helper hidden(Helper helper) {
+    helper.is_private = true;
+    return helper;
+}
 
 // The families, a file each in helpers/.
 std::span<const Helper> behavior_helpers();

@@ -10,8 +10,6 @@
 #include <mutex>
 
 #include "vorexaudio-protocol/channel.h"
-#include "vorexcore/debug/client.h"
-#include "vorexcore/debug/console.h"
 #include "vorexcore/debug/debugger.h"
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/exec/shared_data.h"

@@ -96,14 +96,9 @@ constexpr Helper rows[] = {
     {takes("define_sql", define_takes, "Give a SQL statement a name."), define_sql, Gives::value, "SQL"},
     {takes("open_database", open_takes, "A database of the game, with `call` and `close`. Closing saves it."), open,
      Gives::database},
-    {.signature = takes("call_sql", call_takes, "A list of rows, or the rows_affected and last_id of a write."),
-     .run = call_block,
-     .gives = Gives::rows,
-     .statement = "CALL SQL",
-     .is_private = true},
-    {.signature = takes("close_database", std::span(call_takes).first(1), "Saves it and frees its handle."),
-     .run = close,
-     .is_private = true},
+    hidden({takes("call_sql", call_takes, "A list of rows, or the rows_affected and last_id of a write."), call_block,
+            Gives::rows, "CALL SQL"}),
+    hidden({takes("close_database", std::span(call_takes).first(1), "Saves it and frees its handle."), close}),
 };
 
 }  // namespace

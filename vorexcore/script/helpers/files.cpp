@@ -81,10 +81,8 @@ constexpr Helper rows[] = {
      Expected::bytes},
     {takes("save_bytes", save_bytes_takes, "Replace a file with bytes."), save<Content::bytes>, Gives::value,
      "SAVETEXT", Expected::bytes},
-    {.signature = takes("may_open", may_open_takes, "Reports what stands against opening a file here."),
-     .run = may_open,
-     .statement = "OPEN",
-     .is_private = true},
+    hidden({takes("may_open", may_open_takes, "Reports what stands against opening a file here."), may_open,
+            Gives::value, "OPEN"}),
     {takes("fetch", fetch_takes, "Ask a web server, and give its statuscode (0: no answer came) and its message."),
      fetch},
 };
