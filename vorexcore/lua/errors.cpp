@@ -3,25 +3,23 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "vorexcore/lua/debugging.h"
 #include "vorexcore/value/letters.h"
+#include "vorexerror/numbers.h"
 
 namespace vorex::lua {
 namespace {
 
 /// Takes "main.lua:2: " from the front of the text, if that is a file of the game.
 std::optional<SourcePosition> take_place(std::string& text, LuaCaller& caller) {
-    const std::size_t colon = text.find(':');
+    const std::size_t colon = text.find(':'), end = text.find(':', colon + 1);
     const std::string file = text.substr(0, colon);
-    if (colon == text.npos || !caller.engine.files.has(file)) return {};
-    std::uint32_t line = 0;
-    const char* const digits = text.data() + colon + 1 + (text[colon + 1] == '+');
-    const auto [end, fault] = std::from_chars(digits, text.data() + text.size(), line);
-    if (fault != std::errc() || *end != ':') return {};
-    text.erase(0, static_cast<std::size_t>(end - text.data()) + 1 + (end[1] == ' '));
-    return SourcePosition{caller.context.program.file_name(file), line};
+    if (end == text.npos || !caller.engine.files.has(file)) return {};
+    const auto line = parse_number<std::uint32_t>(std::string_view(text).substr(colon + 1, end - colon - 1));
+    if (!line) return {};
+    text.erase(0, end + 1 + (text[end + 1] == ' '));
+    return SourcePosition{caller.context.program.file_name(file), *line};
 }
 
 }  // namespace
