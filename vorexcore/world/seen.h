@@ -1,5 +1,5 @@
-// What players see of a sprite: a row for each thing. By these it is told, compared with what they know, brought up to
-// date, and saved in rigs.
+// What players see of a sprite: a row for each thing. By these it is set, reset, told, compared with what they know,
+// brought up to date, and saved in rigs.
 #pragma once
 #include <functional>
 #include <tuple>
@@ -28,19 +28,23 @@ constexpr T usual = {};
 template <>
 inline constexpr Rect4F usual<Rect4F> = {0, 0, 1, 1};
 
-template <class Said, class Own, class Saved, class Now = std::nullptr_t>
+constexpr unsigned RESETS = 8;  // beside the tellers: RESET puts it back, which counts as setting it
+
+template <class Said, class Own, class Saved, class Written, class Now = std::nullptr_t>
 struct Seen {
     using Value = typename decltype(std::optional(std::declval<Said>()))::value_type;
 
     std::optional<Value> GfxSpriteUpdate::*update;  // none: only SetSprite says it
     Said GfxCommand::SetSprite::*set;
     Own SpriteState::*own;
-    Saved saved;  // where a RigNode has it, if it does
-    Now now;      // what the sprite shows, if that isn't always its own
+    Saved saved;      // where a RigNode has it, if it does
+    Written written;  // where LookSettings have it, if they do
+    unsigned unsaid;  // by those tellers, unless they set it
+    Now now;          // what the sprite shows, if that isn't always its own
 
     constexpr Seen(std::optional<Value> GfxSpriteUpdate::*update, Said GfxCommand::SetSprite::*set,
-                   Own SpriteState::*own, Saved saved, Now now = {})
-        : update(update), set(set), own(own), saved(saved), now(now) {}
+                   Own SpriteState::*own, Saved saved, Written written, unsigned unsaid, Now now = {})
+        : update(update), set(set), own(own), saved(saved), written(written), unsaid(unsaid), now(now) {}
 };
 
 template <std::size_t axis>
@@ -53,23 +57,25 @@ inline constexpr auto seen = [] {
     using S = GfxCommand::SetSprite;
     using W = SpriteState;
     using R = RigNode;
+    using L = LookSettings;
     return std::tuple{
-        Seen(&U::texture, &S::texture, &W::image, &R::image, &Sprite::image),
-        Seen(&U::frame, &S::frame, &W::frame, &R::frame, &Sprite::frame),
-        Seen(&U::alpha, &S::alpha, &W::alpha, &R::alpha),
-        Seen(&U::scale, &S::scale, &W::scale, &R::scale),
-        Seen(&U::rotation, &S::rotate, &W::rotation, &R::rotation,
+        Seen(&U::texture, &S::texture, &W::image, &R::image, nullptr, 0, &Sprite::image),
+        Seen(&U::frame, &S::frame, &W::frame, &R::frame, &L::frame, 0, &Sprite::frame),
+        Seen(&U::alpha, &S::alpha, &W::alpha, &R::alpha, &L::alpha, PLACES | RESETS),
+        Seen(&U::scale, &S::scale, &W::scale, &R::scale, &L::scale, PLACES | RESETS),
+        Seen(&U::rotation, &S::rotate, &W::rotation, &R::rotation, &L::rotation, PLACES | RESETS,
              [](const Sprite& s) { return told_angle(transform(s).angle); }),
-        Seen(&U::rotate_origin, &S::rotate_origin, &W::rotate_origin, &R::rotate_origin),
-        Seen(&U::flip_x, &S::flip_x, &W::flip_x, flip<0>),
-        Seen(&U::flip_y, &S::flip_y, &W::flip_y, flip<1>),
-        Seen(&U::visible, &S::visible, &W::visible, &R::visible, &Sprite::is_visible),
-        Seen(&U::origin, &S::origin, &W::origin, &R::origin, &Sprite::origin),
-        Seen(&U::layer, &S::layer, &W::layer, &R::layer),
-        Seen(&U::elevation, &S::elevation, &W::elevation, &R::elevation),
-        Seen(nullptr, &S::z_order, &W::z_order, nullptr),
-        Seen(nullptr, &S::bbox, &W::bbox, &R::bbox, &Sprite::bbox),
-        Seen(nullptr, &S::solid, &W::solidity, &R::solid),
+        Seen(&U::rotate_origin, &S::rotate_origin, &W::rotate_origin, &R::rotate_origin, &L::rotate_origin,
+             PLACES | CHANGES),
+        Seen(&U::flip_x, &S::flip_x, &W::flip_x, flip<0>, &L::flip_x, RESETS),
+        Seen(&U::flip_y, &S::flip_y, &W::flip_y, flip<1>, &L::flip_y, RESETS),
+        Seen(&U::visible, &S::visible, &W::visible, &R::visible, nullptr, 0, &Sprite::is_visible),
+        Seen(&U::origin, &S::origin, &W::origin, &R::origin, &L::origin, PLACES, &Sprite::origin),
+        Seen(&U::layer, &S::layer, &W::layer, &R::layer, &L::layer, PLACES),
+        Seen(&U::elevation, &S::elevation, &W::elevation, &R::elevation, &L::elevation, PLACES | EMITS | RESETS),
+        Seen(nullptr, &S::z_order, &W::z_order, nullptr, &L::z_order, PLACES | CHANGES),
+        Seen(nullptr, &S::bbox, &W::bbox, &R::bbox, &L::bbox, PLACES | CHANGES | EMITS, &Sprite::bbox),
+        Seen(nullptr, &S::solid, &W::solidity, &R::solid, &L::solidity, 0),
     };
 }();
 

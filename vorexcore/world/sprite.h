@@ -57,6 +57,25 @@ struct BoundPolygon {
     CollisionBox extent;             // of the points
 };
 
+struct SpriteState;
+/// What a statement sets of that which players see. What is absent wasn't written, and stays as it is.
+struct LookSettings {
+    bool reset = false;
+    std::optional<std::uint32_t> frame;
+    std::optional<std::uint8_t> layer;
+    std::optional<std::int32_t> z_order;
+    std::optional<double> alpha, rotation, elevation;
+    std::optional<Point> scale, origin, rotate_origin;
+    std::optional<bool> flip_x, flip_y;
+    std::optional<Solidity> solidity;
+    std::optional<std::array<double, 4>> bbox;
+
+    void apply(SpriteState& state) const;
+};
+void reset_look(SpriteState& state);
+/// The statements that tell of a sprite by SET SPRITE. Each leaves out some of what it doesn't set: see seen.h.
+enum Teller : unsigned { PLACES = 1, CHANGES = 2, EMITS = 4 };
+
 /// What a step needs of a sprite that goes on as before stands first.
 struct SpriteState {
     ProgramSlot owner = 0;

@@ -31,12 +31,14 @@ class ProgramTurn;
 struct Boundary;
 struct BoundarySet;
 struct ImageInfo;
+struct LookSettings;
 struct PolygonLook;
 struct SceneSnapshot;
 struct Sprite;
 struct SpriteState;
 struct StepResult;
 struct TurnRecords;
+enum Teller : unsigned;
 
 class SpriteWorld {
 public:
@@ -190,6 +192,9 @@ public:
     /// All that players see of it: as an update, and as the command for a player who comes later.
     std::optional<GfxSpriteUpdate> display_record(SpriteId sprite) const;
     std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite) const;
+    /// The same as a statement tells it that has set this.
+    std::optional<GfxCommand::SetSprite> set_sprite_record(SpriteId sprite, Teller teller,
+                                                           const LookSettings& set) const;
     /// The shader that it wears now, its own or a behaviour's.
     std::optional<GfxCommand::SetSpriteShader> sprite_shader(SpriteId sprite) const;
 

@@ -116,7 +116,34 @@ std::optional<C::SetSpriteAlpha> SpriteWorld::World::polygon_alpha(Sprite& sprit
     return faded ? std::optional(C::SetSpriteAlpha{sprite.id, float(sprite.state.alpha)}) : std::nullopt;
 }
 
-// ---- what a statement tells ----
+// ---- what a statement sets, and tells ----
+
+void LookSettings::apply(SpriteState& state) const {
+    each_seen([&](const auto& row, std::size_t) {
+        if constexpr (requires { this->*row.written; })
+            if (const auto& value = this->*row.written) state.*row.own = *value;
+    });
+    if (scale) state.is_size_guessed = false;
+}
+
+void reset_look(SpriteState& state) {
+    const SpriteState fresh;
+    each_seen([&](const auto& row, std::size_t) {
+        if (row.unsaid & RESETS) state.*row.own = fresh.*row.own;
+    });
+    state.is_size_guessed = false;
+}
+
+std::optional<C::SetSprite> SpriteWorld::set_sprite_record(SpriteId id, Teller teller, const LookSettings& set) const {
+    auto command = set_sprite_record(id);
+    if (!command) return {};
+    each_seen([&](const auto& row, std::size_t) {
+        if constexpr (requires { set.*row.written, (*command.*row.set).reset(); })
+            if ((row.unsaid & teller) && !(set.*row.written) && !(set.reset && (row.unsaid & RESETS)))
+                (*command.*row.set).reset();
+    });
+    return command;
+}
 
 /// Gives a command what the sprite is like now, where another thread of its program has changed it meanwhile.
 static void bring_up_to_date(C& command, const C::SetSprite& now) {

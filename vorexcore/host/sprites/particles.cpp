@@ -89,10 +89,7 @@ bool read_motion_params(Call& call, SpriteSettings& motion) {
 // Both find nothing to send when a particle's life was so short that it is gone already.
 
 void send_sprite(Call& call, SpriteId particle) {
-    auto command = call.program.world->set_sprite_record(particle);
-    if (!command) return;
-    command->elevation = {}, command->bbox = {};
-    draw(call, {*std::move(command)});
+    if (auto command = call.program.world->set_sprite_record(particle, EMITS, {})) draw(call, {*std::move(command)});
 }
 
 void send_polygon(Call& call, SpriteId particle, const SpriteSettings& settings) {

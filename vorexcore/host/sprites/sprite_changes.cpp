@@ -39,12 +39,7 @@ struct Change {
     bool reset() {
         if (!wanted.reset) return true;
         if (wanted.target == Target::polygon) return reset_motion(call, sprite);
-        world.change_sprite(program, sprite, [](SpriteState& state) {
-            state.alpha = 1;
-            state.scale = {1, 1};
-            state.rotation = state.elevation = 0;
-            state.flip_x = state.flip_y = state.is_size_guessed = false;
-        });
+        world.change_sprite(program, sprite, reset_look);
         world.remove_pattern(program, sprite);
         return clear_behaviors(call, sprite);
     }
@@ -68,24 +63,11 @@ struct Change {
 
     bool fields() {
         world.change_sprite(program, sprite, [this](SpriteState& state) {
-            take(state.frame, wanted.frame);
-            take(state.layer, wanted.layer);
-            take(state.z_order, wanted.z_order);
-            take(state.alpha, wanted.alpha);
-            take(state.rotation, wanted.rotation);
-            take(state.rotate_origin, wanted.pivot);
-            take(state.elevation, wanted.elevation);
-            take(state.flip_x, wanted.flip_x);
-            take(state.flip_y, wanted.flip_y);
-            take(state.scale, wanted.scale);
-            if (wanted.scale) state.is_size_guessed = false;
-
             if (wanted.collider && wanted.solidity == Solidity::SOLID) state.bbox.reset();  // a new collider
-            take(state.solidity, wanted.solidity);
+            wanted.apply(state);
             take(state.collider_shape, wanted.collider);
             take(state.solid_tags, wanted.solid_tags);
             take(state.one_way, wanted.one_way);
-            take(state.bbox, wanted.bbox);
             take(state.tag, wanted.tag);
             take(state.max_velocity, wanted.max_velocity);
             take(state.max_acceleration, wanted.max_acceleration);

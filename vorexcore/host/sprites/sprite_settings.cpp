@@ -82,11 +82,11 @@ private:
             read.rotation = number(*angle);
             if (of_sprite() && read.rotation != 0) read.rotation = told_angle(to_f64(*angle));
         }
-        numbers(N::rotate_origin, read.pivot);
+        numbers(N::rotate_origin, read.rotate_origin);
         flag(N::flip_x, read.flip_x);
         flag(N::flip_y, read.flip_y);
         if (!point(N::origin, "ORIGIN", read.origin)) return false;
-        if (of_sprite() && !read.pivot) read.pivot = read.origin;
+        if (of_sprite() && !read.rotate_origin) read.rotate_origin = read.origin;
         return true;
     }
 

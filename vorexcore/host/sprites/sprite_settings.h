@@ -28,24 +28,14 @@ struct BehaviorChoice {
     std::optional<Motion> added;
 };
 
-/// What is absent wasn't written, and stays as it is.
-struct SpriteSettings {
+struct SpriteSettings : LookSettings {
     enum class Target : std::uint8_t { sprite, polygon, particle };
     Target target = Target::sprite;
 
-    bool reset = false;
-    std::optional<std::uint32_t> frame;
-    std::optional<std::uint8_t> layer;
-    std::optional<std::int32_t> z_order;
-    std::optional<double> alpha, rotation, elevation;
-    std::optional<Point> location, scale, scale_to, origin, pivot;
-    std::optional<bool> flip_x, flip_y;
-
-    std::optional<Solidity> solidity;
+    std::optional<Point> location, scale_to;
     std::optional<CollideShape> collider;  // of polygons
     std::optional<std::vector<std::string>> solid_tags;
     std::optional<OneWayFace> one_way;
-    std::optional<std::array<double, 4>> bbox;
     std::optional<std::string> tag;
 
     using Cap = std::optional<Point>;  // none: NONE

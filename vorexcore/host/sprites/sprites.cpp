@@ -84,25 +84,18 @@ void sprite_reset(Call& call) {
         return;
     }
     if (!reset_motion(call, *sprite)) return;
-    auto command = world.set_sprite_record(*sprite);
-    if (!command) return;
-    command->rotate_origin = {}, command->z_order = {}, command->bbox = {};
-    draw(call, {*std::move(command)});
+    if (auto command = world.set_sprite_record(*sprite, CHANGES, {})) draw(call, {*std::move(command)});
 }
 
 // ---- SET SPRITE ----
 
-/// Applies the modifiers and gives the sprite as players must now see it, without what they only get when it is
-/// written.
-std::optional<C::SetSprite> modified(Call& call, SpriteId sprite, SpriteSettings& settings) {
+/// Applies the modifiers and gives the sprite as players must now see it.
+std::optional<C::SetSprite> modified(Call& call, SpriteId sprite, SpriteSettings& settings, Teller teller) {
     settings.pattern_alone = false;
     if (!apply_settings(call, sprite, settings) || !apply_shader(call, sprite, settings)) return {};
-    auto command = call.program.world->set_sprite_record(sprite);
+    auto command = call.program.world->set_sprite_record(sprite, teller, settings);
     if (!command || !is_in_sight(call.program, sprite)) return {};
     if (settings.scale_to) command->scale_to = {float(settings.scale_to->x), float(settings.scale_to->y)};
-    if (!settings.pivot) command->rotate_origin = {};
-    if (!settings.z_order) command->z_order = {};
-    if (!settings.bbox) command->bbox = {};
     return command;
 }
 
@@ -114,7 +107,7 @@ void modify_sprite(Call& call, SpriteId sprite) {
     }
     if (!has_no_putimage_options(call, "UPDATE SPRITE")) return;
     auto settings = read_settings(call, Target::sprite, sprite);
-    auto command = settings ? modified(call, sprite, *settings) : std::nullopt;
+    auto command = settings ? modified(call, sprite, *settings, CHANGES) : std::nullopt;
     if (!command) return;
     if (settings->scale_to) command->scale = before->scale;  // a client works the new one out itself
     draw(call, {*std::move(command)});
@@ -154,15 +147,9 @@ void place_sprite(Call& call, SpriteId sprite) {
         call.program.world->update_placed_sprite(call.program.slot, sprite, std::move(values->image), values->x,
                                                  values->y, values->frame);
 
-    auto command = modified(call, sprite, *settings);
+    auto command = modified(call, sprite, *settings, PLACES);
     if (!command) return;
-    const bool reset = settings->reset;
-    if (!settings->alpha && !reset) command->alpha = {};
-    if (!settings->scale && (!reset || settings->scale_to)) command->scale = {};
-    if (!settings->rotation && !reset) command->rotate = {};
-    if (!settings->elevation && !reset) command->elevation = {};
-    if (!settings->layer) command->layer = {};
-    if (!settings->origin) command->origin = {};
+    if (settings->scale_to) command->scale = {};
     command->solid = settings->solidity == Solidity::SOLID;
     draw(call, {*std::move(command)});
 }
