@@ -14,7 +14,7 @@ using Step = PatternRunStep;
 
 // ---- steps as they are written ----
 
-/// Literals of the right kind are constants; all else is worked out each time the step needs it.
+/// Literals are constants; all else is worked out each time the step needs it.
 class StepBuilder {
 public:
     StepBuilder(Builder& b, SourcePosition at) : b(b), at(at) {}
@@ -22,8 +22,8 @@ public:
     Step step(Pair pair) {
         if (const Pair wait = pair.find(classic::pattern_waitfor_step)) {
             std::vector<Expr> values = b.expressions(wait);
-            Step::WaitFor made{text(std::move(values[0])), {}};
-            if (values.size() > 1) made.timeout = number(std::move(values[1]));
+            Step::WaitFor made{value(std::move(values[0])), {}};
+            if (values.size() > 1) made.timeout = value(std::move(values[1]));
             return {std::move(made)};
         }
         if (const Pair given = pair.find(classic::pattern_command_step)) {
@@ -32,9 +32,8 @@ public:
             return {std::move(made)};
         }
         const Pair behavior = pair.find(classic::pattern_behavior_step);
-        Step::Behavior made{text(inside(behavior)), {}, when(behavior)};
-        if (const Pair duration = behavior.find(classic::pattern_duration_clause))
-            made.duration = number(inside(duration));
+        Step::Behavior made{inside(behavior), {}, when(behavior)};
+        if (const Pair duration = behavior.find(classic::pattern_duration_clause)) made.duration = inside(duration);
         return {std::move(made)};
     }
 
@@ -49,30 +48,20 @@ private:
             case classic::pattern_ghost_cmd: return {Command::GHOST};
             case classic::pattern_fade_cmd:
                 if (!pair.child()) return {Command::FADE};
-                return {.kind = Command::FADE, .speed = number(inside(pair))};
-            case classic::pattern_retag_cmd: return {Command::RETAG, text(inside(pair))};
-            case classic::pattern_gotopattern_cmd: return {Command::GOTO_PATTERN, text(inside(pair))};
-            default: return {Command::EVENT, text(inside(pair)), {}, bool(pair.find(classic::pattern_bevent_sync))};
+                return {.kind = Command::FADE, .speed = inside(pair)};
+            case classic::pattern_retag_cmd: return {Command::RETAG, inside(pair)};
+            case classic::pattern_gotopattern_cmd: return {Command::GOTO_PATTERN, inside(pair)};
+            default: return {Command::EVENT, inside(pair), {}, bool(pair.find(classic::pattern_bevent_sync))};
         }
     }
 
-    Expr inside(Pair pair) { return b.expression(pair.child()); }
-    StepText text(Expr value) {
-        if (value.kind == ExprKind::String) return std::string(value.literal.text());
-        return deferred(std::move(value));
-    }
-    StepNumber number(Expr value) {
-        if (value.kind == ExprKind::Number) return value.literal.number();
-        return deferred(std::move(value));
-    }
-    std::optional<StepCondition> when(Pair step) {
+    std::optional<StepValue> when(Pair step) {
         const Pair clause = step.find(classic::pattern_when_clause);
-        if (!clause) return {};
-        Expr value = inside(clause);
-        if (value.kind == ExprKind::Number) return value.literal.number() != 0;
-        return deferred(std::move(value));
+        return clause ? std::optional(inside(clause)) : std::nullopt;
     }
-    DeferredPointer deferred(Expr value) {
+    StepValue inside(Pair pair) { return value(b.expression(pair.child())); }
+    StepValue value(Expr value) {
+        if (value.kind <= ExprKind::String) return std::move(value.literal);
         const auto made = std::make_shared<Formula>(std::move(value), at, b.program);
         made->vouch();
         return made;

@@ -22,25 +22,23 @@ private:
     const std::shared_ptr<HostFunction> function;
 };
 
-Result<StepText> text_of(std::string_view kind, std::string_view what, const StepValue& given) {
+Result<StepValue> text_of(std::string_view kind, std::string_view what, const StepValue& given) {
     const auto* value = std::get_if<GameValue>(&given);
-    if (!value) return std::get<DeferredPointer>(given);
-    if (value->is_text()) return value->text();
+    if (!value || value->is_text()) return given;
     return Failure{fmt::format("{}(): {} is text, or a function of the sprite's id", kind, what)};
 }
 
-Result<std::optional<StepNumber>> number_of(std::string_view kind, std::string_view what, const StepValue& given) {
+Result<std::optional<StepValue>> number_of(std::string_view kind, std::string_view what, const StepValue& given) {
     const auto* value = std::get_if<GameValue>(&given);
-    if (!value) return StepNumber(std::get<DeferredPointer>(given));
-    if (!value->is_set()) return std::nullopt;
-    if (value->is_number()) return StepNumber(value->number());
+    if (value && !value->is_set()) return std::nullopt;
+    if (!value || value->is_number()) return std::optional(given);
     return Failure{fmt::format("{}(): {} is a number, or a function of the sprite's id", kind, what)};
 }
 
-std::optional<StepCondition> condition_of(const StepValue& given) {
+std::optional<StepValue> condition_of(const StepValue& given) {
     const auto* value = std::get_if<GameValue>(&given);
-    if (!value) return std::get<DeferredPointer>(given);
-    return value->is_set() ? std::optional<StepCondition>(truthy(*value)) : std::nullopt;
+    if (!value) return given;
+    return value->is_set() ? std::optional<StepValue>(truthy(*value)) : std::nullopt;
 }
 
 struct CommandRow {
@@ -69,12 +67,12 @@ DeferredPointer ask_for_each_sprite(std::shared_ptr<HostFunction> function) {
 Result<PatternRunStep> make_step(std::string_view kind, const StepValue& first, const StepValue& second,
                                  const StepValue& when) {
     if (kind == "run") {
-        StepText behavior = TRY(text_of(kind, "the behavior", first));
+        StepValue behavior = TRY(text_of(kind, "the behavior", first));
         auto duration = TRY(number_of(kind, "duration", second));
         return PatternRunStep{PatternRunStep::Behavior{std::move(behavior), std::move(duration), condition_of(when)}};
     }
     if (kind == "waitfor") {
-        StepText event = TRY(text_of(kind, "the event", first));
+        StepValue event = TRY(text_of(kind, "the event", first));
         auto timeout = TRY(number_of(kind, "timeout", second));
         return PatternRunStep{PatternRunStep::WaitFor{std::move(event), std::move(timeout)}};
     }

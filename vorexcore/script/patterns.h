@@ -10,13 +10,13 @@
 
 namespace vorex::script {
 
-/// An unset value is not given.
-using StepValue = std::variant<GameValue, DeferredPointer>;
+using vorex::StepValue;
 
 /// A value that a script's function works out from the sprite's number, each time the step needs it.
 DeferredPointer ask_for_each_sprite(std::shared_ptr<HostFunction> function);
 
 /// `kind` is "run", "show", "waitfor" and so on; `first` and `second` are that helper's parameters beside `when`.
+/// An unset value is not given.
 Result<PatternRunStep> make_step(std::string_view kind, const StepValue& first, const StepValue& second,
                                  const StepValue& when);
 

@@ -152,29 +152,25 @@ private:
         });
     }
 
-    GameValue work_out(const auto& value) { return turn.value(*std::get<DeferredPointer>(value), run->sprite); }
-    std::string ask(const StepText& value) {
-        auto* text = std::get_if<std::string>(&value);
-        return text ? *text : display(work_out(value));
+    GameValue value(const StepValue& value) {
+        auto* constant = std::get_if<GameValue>(&value);
+        return constant ? *constant : turn.value(*std::get<DeferredPointer>(value), run->sprite);
     }
-    std::optional<double> ask(const StepNumber& value) {
-        if (auto* number = std::get_if<double>(&value)) return *number;
-        const GameValue given = work_out(value);
-        return given.is_number() && !std::isnan(given.number()) ? std::optional(given.number()) : std::nullopt;
-    }
-    bool ask(const StepCondition& value) {
-        auto* truth = std::get_if<bool>(&value);
-        return truth ? *truth : truthy(work_out(value));
+    std::string text(const StepValue& from) { return display(value(from)); }
+    bool holds(const StepValue& condition) { return truthy(value(condition)); }
+    double number(const StepValue& from, double otherwise) {
+        const GameValue given = value(from);
+        return given.is_number() && !std::isnan(given.number()) ? given.number() : otherwise;
     }
     /// Whole ticks; 0 when the value is no number.
-    std::uint64_t ticks(const StepNumber& value) { return std::uint64_t(std::clamp(ask(value).value_or(0), 0., 1e15)); }
+    std::uint64_t ticks(const StepValue& from) { return std::uint64_t(std::clamp(number(from, 0), 0., 1e15)); }
 
     // ---- behaviours ----
 
     bool begin(const PatternRunStep::Behavior& step) {
         const std::uint64_t duration = step.duration ? ticks(*step.duration) : 0;
-        if ((step.duration && !duration) || (step.when && !ask(*step.when))) return false;
-        const std::string name = ask(step.name), key = upper_case(name);
+        if ((step.duration && !duration) || (step.when && !holds(*step.when))) return false;
+        const std::string name = text(step.name), key = upper_case(name);
         std::optional<BehaviorRefusal> refusal;
         const auto attached = with([&](Sprite& sprite) {
             const BehaviorPointer behavior = owner.world->behavior(program, key);
@@ -197,13 +193,13 @@ private:
             const auto mine = std::ranges::find(sprite.attachments, run->behavior, &Attachment::key);
             return mine == sprite.attachments.end() || sprite.done(*mine);
         });
-        return ended.value_or(false) || (ended && run->under_way && step.when && !ask(*step.when));
+        return ended.value_or(false) || (ended && run->under_way && step.when && !holds(*step.when));
     }
 
     // ---- waiting ----
 
     bool begin(const PatternRunStep::WaitFor& step) {
-        std::string event = ask(step.event);
+        std::string event = text(step.event);
         const std::uint64_t fired = turn.times_fired(event), timeout = step.timeout ? ticks(*step.timeout) : 0;
         const auto begun = with([&](Sprite&) {
             run->event = std::move(event);
@@ -226,17 +222,16 @@ private:
 
     bool begin(const PatternRunStep::Command& step) {
         using Command = PatternRunStep::Command;
-        if (step.when && !ask(*step.when)) return false;
+        if (step.when && !holds(*step.when)) return false;
         const SpriteId id = run->sprite;
         switch (step.kind) {
             case Command::SHOW:
-                change([](SpriteState& sprite) { sprite.visible = true; });
-                send(GfxCommand::ShowSprite{id});
+            case Command::HIDE: {
+                const bool visible = step.kind == Command::SHOW;
+                change([&](SpriteState& sprite) { sprite.visible = visible; });
+                visible ? send(GfxCommand::ShowSprite{id}) : send(GfxCommand::HideSprite{id});
                 return false;
-            case Command::HIDE:
-                change([](SpriteState& sprite) { sprite.visible = false; });
-                send(GfxCommand::HideSprite{id});
-                return false;
+            }
             case Command::SOLID:
             case Command::GHOST:
                 change([&](SpriteState& sprite) {
@@ -246,16 +241,16 @@ private:
                 if (const auto whole = owner.set_sprite_record(id)) send(*whole);
                 return false;
             case Command::RETAG: {
-                const std::string tag = ask(step.text);
+                const std::string tag = text(step.text);
                 change([&](SpriteState& sprite) { sprite.tag = tag; });
                 return false;
             }
             case Command::DISABLE:
                 if (const auto gone = owner.disable_sprite(program, id)) turn.send({*gone});
                 return false;
-            case Command::EVENT: turn.fire_event(ask(step.text), id, {}, step.sync); return false;
+            case Command::EVENT: turn.fire_event(text(step.text), id, {}, step.sync); return false;
             case Command::GOTO_PATTERN: {
-                const std::string name = ask(step.text);
+                const std::string name = text(step.text);
                 const PatternPointer next = owner.pattern_lookup(program, name);
                 if (!next) return turn.report_unknown_pattern(name), false;
                 with([&](Sprite& sprite) {
@@ -265,7 +260,7 @@ private:
             }
             case Command::FADE: {
                 constexpr double usual_speed = 0.05;
-                const double speed = step.speed ? ask(*step.speed).value_or(usual_speed) : usual_speed;
+                const double speed = step.speed ? number(*step.speed, usual_speed) : usual_speed;
                 return speed > 0 && with([&](Sprite&) { return run->fade = speed, run->until = now() - 1; });
             }
         }
@@ -348,27 +343,20 @@ void SpriteWorld::take_turn(ProgramSlot program, ProgramTurn& turn) {
 
 std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps, PatternReader& reader) {
     using saved::Expr;
-    const auto text = [&](const Expr& from) -> StepText {
-        if (auto* constant = from.value.get_if<Expr::String>()) return constant->value;
-        return reader.defer(from);
-    };
-    const auto number = [&](const Expr& from) -> StepNumber {
-        if (auto* constant = from.value.get_if<Expr::Number>()) return constant->value;
-        return reader.defer(from);
-    };
-    const auto condition = [&](const Expr& from) -> StepCondition {
-        if (auto* constant = from.value.get_if<Expr::Number>()) return constant->value != 0;
+    const auto value = [&](const Expr& from) -> StepValue {
+        if (auto* text = from.value.get_if<Expr::String>()) return text->value;
+        if (auto* number = from.value.get_if<Expr::Number>()) return number->value;
         return reader.defer(from);
     };
     const auto command = [&](const PatternCommand& from) {
         using Command = PatternRunStep::Command;
         Command made{.kind = Command::Kind(from.value.index())};
         if (auto* fade = from.value.get_if<PatternCommand::Fade>(); fade && fade->speed)
-            made.speed = number(*fade->speed);
-        if (auto* retag = from.value.get_if<PatternCommand::Retag>()) made.text = text(retag->tag);
-        if (auto* next = from.value.get_if<PatternCommand::GotoPattern>()) made.text = text(next->name);
+            made.speed = value(*fade->speed);
+        if (auto* retag = from.value.get_if<PatternCommand::Retag>()) made.text = value(retag->tag);
+        if (auto* next = from.value.get_if<PatternCommand::GotoPattern>()) made.text = value(next->name);
         if (auto* event = from.value.get_if<PatternCommand::Event>()) {
-            made.text = text(event->name);
+            made.text = value(event->name);
             made.sync = event->sync;
         }
         return made;
@@ -377,22 +365,22 @@ std::vector<PatternRunStep> run_steps(const std::vector<PatternStep>& steps, Pat
     std::vector<PatternRunStep> made;
     for (const PatternStep& step : steps) {
         if (auto* behavior = step.value.get_if<PatternStep::Behavior>()) {
-            PatternRunStep::Behavior runs{.name = text(behavior->name)};
+            PatternRunStep::Behavior runs{.name = value(behavior->name)};
             const auto& mode = behavior->mode.value;
-            if (auto* duration = mode.get_if<StepMode::Duration>()) runs.duration = number(duration->value);
-            if (auto* when = mode.get_if<StepMode::When>()) runs.when = condition(when->value);
+            if (auto* duration = mode.get_if<StepMode::Duration>()) runs.duration = value(duration->value);
+            if (auto* when = mode.get_if<StepMode::When>()) runs.when = value(when->value);
             if (auto* both = mode.get_if<StepMode::DurationWhen>()) {
-                runs.duration = number(both->duration);
-                runs.when = condition(both->condition);
+                runs.duration = value(both->duration);
+                runs.when = value(both->condition);
             }
             made.push_back({std::move(runs)});
         } else if (auto* given = step.value.get_if<PatternStep::Command>()) {
             auto runs = command(given->cmd);
-            if (given->when_condition) runs.when = condition(*given->when_condition);
+            if (given->when_condition) runs.when = value(*given->when_condition);
             made.push_back({std::move(runs)});
         } else if (auto* wait = step.value.get_if<PatternStep::WaitFor>()) {
-            PatternRunStep::WaitFor runs{.event = text(wait->event)};
-            if (wait->timeout_ticks) runs.timeout = number(*wait->timeout_ticks);
+            PatternRunStep::WaitFor runs{.event = value(wait->event)};
+            if (wait->timeout_ticks) runs.timeout = value(*wait->timeout_ticks);
             made.push_back({std::move(runs)});
         } else if (const auto* branch = reader.branch(step)) {
             auto chosen = run_steps(*branch, reader);
@@ -408,48 +396,40 @@ namespace {
 struct Saver {
     bool failed = false;
 
-    saved::Expr deferred(const DeferredPointer& value) {
-        auto expression = value->saved();
+    saved::Expr written(const StepValue& value) {
+        if (auto* constant = std::get_if<GameValue>(&value)) {
+            if (constant->is_text()) return saved::Expr::String{std::string(constant->text())};
+            return saved::Expr::Number{constant->number()};
+        }
+        auto expression = std::get<DeferredPointer>(value)->saved();
         failed = failed || !expression;
         return std::move(expression).value_or(saved::Expr());
-    }
-    saved::Expr text(const StepText& value) {
-        if (auto* constant = std::get_if<std::string>(&value)) return saved::Expr::String{*constant};
-        return deferred(std::get<DeferredPointer>(value));
-    }
-    saved::Expr number(const StepNumber& value) {
-        if (auto* constant = std::get_if<double>(&value)) return saved::Expr::Number{*constant};
-        return deferred(std::get<DeferredPointer>(value));
-    }
-    saved::Expr condition(const StepCondition& value) {
-        if (auto* constant = std::get_if<bool>(&value)) return saved::Expr::Number{*constant ? 1. : 0.};
-        return deferred(std::get<DeferredPointer>(value));
     }
 
     PatternStep operator()(const PatternRunStep::Behavior& step) {
         StepMode mode = StepMode::Completion{};
         if (step.duration && step.when)
-            mode = StepMode::DurationWhen{number(*step.duration), condition(*step.when)};
+            mode = StepMode::DurationWhen{written(*step.duration), written(*step.when)};
         else if (step.duration)
-            mode = StepMode::Duration{number(*step.duration)};
+            mode = StepMode::Duration{written(*step.duration)};
         else if (step.when)
-            mode = StepMode::When{condition(*step.when)};
-        return PatternStep::Behavior{text(step.name), std::move(mode)};
+            mode = StepMode::When{written(*step.when)};
+        return PatternStep::Behavior{written(step.name), std::move(mode)};
     }
     PatternStep operator()(const PatternRunStep::Command& step) {
         using Command = PatternRunStep::Command;
         PatternStep::Command made;
         made.cmd.value.emplace(step.kind);
-        if (step.kind == Command::FADE && step.speed) made.cmd = PatternCommand::Fade{number(*step.speed)};
-        if (step.kind == Command::RETAG) made.cmd = PatternCommand::Retag{text(step.text)};
-        if (step.kind == Command::GOTO_PATTERN) made.cmd = PatternCommand::GotoPattern{text(step.text)};
-        if (step.kind == Command::EVENT) made.cmd = PatternCommand::Event{text(step.text), step.sync};
-        if (step.when) made.when_condition = condition(*step.when);
+        if (step.kind == Command::FADE && step.speed) made.cmd = PatternCommand::Fade{written(*step.speed)};
+        if (step.kind == Command::RETAG) made.cmd = PatternCommand::Retag{written(step.text)};
+        if (step.kind == Command::GOTO_PATTERN) made.cmd = PatternCommand::GotoPattern{written(step.text)};
+        if (step.kind == Command::EVENT) made.cmd = PatternCommand::Event{written(step.text), step.sync};
+        if (step.when) made.when_condition = written(*step.when);
         return made;
     }
     PatternStep operator()(const PatternRunStep::WaitFor& step) {
-        PatternStep::WaitFor made{text(step.event), {}};
-        if (step.timeout) made.timeout_ticks = number(*step.timeout);
+        PatternStep::WaitFor made{written(step.event), {}};
+        if (step.timeout) made.timeout_ticks = written(*step.timeout);
         return made;
     }
 };

@@ -8,12 +8,12 @@
 #include <vector>
 
 #include "vorexcore/records/patterns.h"
+#include "vorexcore/value/value.h"
 #include "vorexcore/world/basics.h"
 
 namespace vorex {
 
 class ExecContext;
-class GameValue;
 struct SourcePosition;
 
 /// A value that isn't a constant: the program works it out each time a step needs it. Each language derives its own.
@@ -25,30 +25,26 @@ public:
     virtual std::optional<saved::Expr> saved() const { return {}; }
 };
 using DeferredPointer = std::shared_ptr<const Deferred>;
-
-using StepText = std::variant<std::string, DeferredPointer>;
-using StepNumber = std::variant<double, DeferredPointer>;
-using StepCondition = std::variant<bool, DeferredPointer>;
+using StepValue = std::variant<GameValue, DeferredPointer>;
 
 /// A step as it runs.
 struct PatternRunStep {
     /// Lasts for the duration, while the condition holds, whichever ends first; with neither, until it is done.
     struct Behavior {
-        StepText name;
-        std::optional<StepNumber> duration;
-        std::optional<StepCondition> when;
+        StepValue name;
+        std::optional<StepValue> duration, when;
     };
     struct Command {
         enum Kind : std::uint8_t { SHOW, HIDE, DISABLE, SOLID, GHOST, FADE, RETAG, GOTO_PATTERN, EVENT };
         Kind kind;
-        StepText text = {};                    // the tag, the pattern or the event
-        std::optional<StepNumber> speed = {};  // of FADE
-        bool sync = false;                     // EVENT: its handler runs to the end before the next step
-        std::optional<StepCondition> when = {};
+        StepValue text = {};                  // the tag, the pattern or the event
+        std::optional<StepValue> speed = {};  // of FADE
+        bool sync = false;                    // EVENT: its handler runs to the end before the next step
+        std::optional<StepValue> when = {};
     };
     struct WaitFor {
-        StepText event;
-        std::optional<StepNumber> timeout;
+        StepValue event;
+        std::optional<StepValue> timeout;
     };
     std::variant<Behavior, Command, WaitFor> step;
     const SourcePosition* at = nullptr;  // where it was written, for reports

@@ -62,12 +62,13 @@ struct RigWriter {
         file.patterns[pattern.name] = std::move(*saved);
         for (const PatternRunStep& step : pattern.steps) {
             if (auto* behavior = std::get_if<PatternRunStep::Behavior>(&step.step)) {
-                if (auto* name = std::get_if<std::string>(&behavior->name))
-                    if (const auto definition = world.behavior(program, upper_case(*name))) add(*definition);
+                if (auto* name = std::get_if<GameValue>(&behavior->name))
+                    if (const auto definition = world.behavior(program, upper_case(display(*name)))) add(*definition);
             } else if (auto* command = std::get_if<PatternRunStep::Command>(&step.step);
                        command && command->kind == PatternRunStep::Command::GOTO_PATTERN) {
-                if (auto* name = std::get_if<std::string>(&command->text))
-                    if (const auto definition = world.pattern(program, upper_case(*name))) add(*definition, program);
+                if (auto* name = std::get_if<GameValue>(&command->text))
+                    if (const auto definition = world.pattern(program, upper_case(display(*name))))
+                        add(*definition, program);
             }
         }
     }
