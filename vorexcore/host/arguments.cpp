@@ -8,7 +8,6 @@
 #include <string>
 
 #include "vorexcore/exec/reports.h"
-#include "vorexcore/exec/scenes.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
@@ -46,34 +45,6 @@ std::optional<Point> expect_coordinate(const GameValue& value, std::string_view 
     return {};
 }
 
-std::optional<Pixel> expect_pixel(const GameValue& value, std::string_view statement, ExecContext& context) {
-    if (const auto* given = value.get_if<Coordinate>())
-        return Pixel{to_pixel(given->parts.at(0)), to_pixel(given->parts.at(1))};
-    context.report(statement, Report::coordinate_expected, {kind_name(value)});
-    return {};
-}
-
-std::optional<PixelRange> expect_range(const GameValue& value, std::string_view statement, ExecContext& context) {
-    const auto* given = value.get_if<Range>();
-    if (!given) {
-        context.report(statement, Report::range_expected, {kind_name(value)});
-        return {};
-    }
-    if (given->start.size() < 2 || given->end.size() < 2) {
-        context.report(statement, Report::range_dimensions, {given->start.size(), given->end.size()});
-        return {};
-    }
-    return PixelRange{to_pixel(given->start[0]), to_pixel(given->start[1]), to_pixel(given->end[0]),
-                      to_pixel(given->end[1])};
-}
-
-std::optional<std::int64_t> expect_color(const GameValue& value, std::string_view statement, ExecContext& context) {
-    if (value.is_number()) return to_i64(value);
-    context.report(statement, Report::color_not_numeric, {kind_name(value)},
-                   context.program.graphics->palette_mode ? 0 : 1);
-    return {};
-}
-
 std::optional<std::uint32_t> expect_number(const GameValue& value, std::string_view what, std::uint32_t most,
                                            std::string_view statement, ExecContext& context) {
     if (!value.is_number() || (value.number() > -1 && value.number() < most + 1.0)) return to_unsigned32(value);
@@ -99,14 +70,6 @@ bool fit_floats(std::initializer_list<double> numbers, std::string_view statemen
                        "Places, speeds, scales and corners lie between -3.4e38 and 3.4e38.");
         return false;
     }
-    return true;
-}
-
-bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context) {
-    const Program& program = context.program;
-    if (program.net && !program.world->may_change(program.slot, sprite))
-        return context.report(statement, Report::sprite_not_yours, {sprite}), false;
-    program.scenes->note(context, {Scenes::Thing::SPRITE, sprite});
     return true;
 }
 

@@ -22,19 +22,8 @@ float to_float32(const GameValue& value);
 /// A part of a coordinate as a pixel.
 std::int32_t to_pixel(double part);
 
-struct Pixel {
-    std::int32_t x = 0, y = 0;
-};
-struct PixelRange {
-    std::int32_t x1 = 0, y1 = 0, x2 = 0, y2 = 0;
-};
-
 // Each reports under the statement's name what is no such thing, and gives nothing.
 std::optional<Point> expect_coordinate(const GameValue& value, std::string_view statement, ExecContext& context);
-std::optional<Pixel> expect_pixel(const GameValue& value, std::string_view statement, ExecContext& context);
-std::optional<PixelRange> expect_range(const GameValue& value, std::string_view statement, ExecContext& context);
-/// An index of the palette, or 0xAARRGGBB after SET PALETTE OFF.
-std::optional<std::int64_t> expect_color(const GameValue& value, std::string_view statement, ExecContext& context);
 /// The number of a sprite, a layer or the like (`what`), from 0 to `most`: any other would name the wrong one.
 std::optional<std::uint32_t> expect_number(const GameValue& value, std::string_view what, std::uint32_t most,
                                            std::string_view statement, ExecContext& context);
@@ -45,7 +34,6 @@ std::optional<std::uint8_t> expect_layer_number(const GameValue& value, std::str
 // Each reports under the statement's name what stands against it, and answers false.
 /// Places, speeds, scales and corners reach the players as 32-bit floats, and none may become infinite on the way.
 bool fit_floats(std::initializer_list<double> numbers, std::string_view statement, ExecContext& context);
-bool may_change_sprite(SpriteId sprite, std::string_view statement, ExecContext& context);
 bool require_sprite(SpriteId sprite, std::string_view statement, ExecContext& context);
 /// A program on the server side of a multiplayer game knows no images and may name any.
 bool require_image(std::string_view image, std::string_view statement, ExecContext& context);

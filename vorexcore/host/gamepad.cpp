@@ -21,14 +21,9 @@ void send_as(Call& call, std::string_view statement, GfxCommand command) {
         call.context.report_resource(statement, sent.error());
 }
 
-template <bool on>
-void show(Call& call) {
-    send_graphics(call, C::VirtualGamepadVisible{on});
-}
-
-template <bool on>
-void physical(Call& call) {
-    send_graphics(call, C::PhysicalGamepadEnabled{on});
+template <class Command, bool on>
+void turn(Call& call) {
+    send_graphics(call, Command{on});
 }
 
 void reset(Call& call) { send_graphics(call, C::GamepadResetMappings{}); }
@@ -71,10 +66,10 @@ void rumble(Call& call) {
 }
 
 constexpr Statement rows[] = {
-    {"GAMEPAD ON", "gamepad_on", show<true>},
-    {"GAMEPAD OFF", "gamepad_off", show<false>},
-    {"GAMEPAD PHYSICAL ON", "gamepad_physical_on", physical<true>},
-    {"GAMEPAD PHYSICAL OFF", "gamepad_physical_off", physical<false>},
+    {"GAMEPAD ON", "gamepad_on", turn<C::VirtualGamepadVisible, true>},
+    {"GAMEPAD OFF", "gamepad_off", turn<C::VirtualGamepadVisible, false>},
+    {"GAMEPAD PHYSICAL ON", "gamepad_physical_on", turn<C::PhysicalGamepadEnabled, true>},
+    {"GAMEPAD PHYSICAL OFF", "gamepad_physical_off", turn<C::PhysicalGamepadEnabled, false>},
     {"GAMEPAD RESET", "gamepad_reset", reset},
     {"GAMEPAD DPAD", "gamepad_dpad", dpad},
     {"GAMEPAD MAP", "gamepad_map", map},

@@ -5,12 +5,15 @@
 #include <unordered_map>
 
 #include "vorexcore/exec/roles.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/host/families.h"
+#include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/syntax/tree.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
@@ -86,21 +89,16 @@ std::string Call::text(Name name, std::string_view otherwise) {
     const auto given = value(name);
     return given ? display(*given) : std::string(otherwise);
 }
-double Call::number(Name name, double otherwise) {
-    const auto given = value(name);
-    return given ? to_f64(*given) : otherwise;
+static auto converted(const std::optional<GameValue>& given, auto convert, auto otherwise) {
+    return given ? convert(*given) : otherwise;
 }
-std::int64_t Call::integer(Name name, std::int64_t otherwise) {
-    const auto given = value(name);
-    return given ? to_i64(*given) : otherwise;
-}
+double Call::number(Name name, double otherwise) { return converted(value(name), to_f64, otherwise); }
+std::int64_t Call::integer(Name name, std::int64_t otherwise) { return converted(value(name), to_i64, otherwise); }
 std::uint32_t Call::unsigned32(Name name, std::uint32_t otherwise) {
-    const auto given = value(name);
-    return given ? to_unsigned32(*given) : otherwise;
+    return converted(value(name), to_unsigned32, otherwise);
 }
 std::int32_t Call::signed32(Name name, std::int32_t otherwise) {
-    const auto given = value(name);
-    return given ? to_signed32(*given) : otherwise;
+    return converted(value(name), to_signed32, otherwise);
 }
 float Call::float32(Name name, float otherwise) {
     const auto given = value(name);
@@ -231,20 +229,34 @@ std::optional<Point> Call::point(Name name, std::string_view reporter) {
 }
 std::optional<Pixel> Call::pixel(Name name) {
     const auto given = value(name);
-    return given ? expect_pixel(*given, statement.name, context) : std::nullopt;
+    if (!given) return {};
+    if (const auto* place = given->get_if<Coordinate>())
+        return Pixel{to_pixel(place->parts.at(0)), to_pixel(place->parts.at(1))};
+    return refuse(Report::coordinate_expected, {kind_name(*given)}), std::nullopt;
 }
 std::optional<PixelRange> Call::range(Name name) {
     const auto given = value(name);
-    return given ? expect_range(*given, statement.name, context) : std::nullopt;
+    if (!given) return {};
+    const auto* range = given->get_if<Range>();
+    if (!range) return refuse(Report::range_expected, {kind_name(*given)}), std::nullopt;
+    const auto &start = range->start, &end = range->end;
+    if (start.size() < 2 || end.size() < 2)
+        return refuse(Report::range_dimensions, {start.size(), end.size()}), std::nullopt;
+    return PixelRange{to_pixel(start[0]), to_pixel(start[1]), to_pixel(end[0]), to_pixel(end[1])};
 }
 std::optional<std::int64_t> Call::color(Name name) {
     const auto given = value(name);
-    return given ? expect_color(*given, statement.name, context) : std::nullopt;
+    if (!given) return {};
+    if (given->is_number()) return to_i64(*given);
+    return refuse(Report::color_not_numeric, {kind_name(*given)}, program.graphics->palette_mode ? 0 : 1), std::nullopt;
 }
 
 std::optional<SpriteId> Call::own_sprite(Name name) {
     const auto sprite = expect_sprite_number(value(name).value_or(0), statement.name, context);
-    if (!sprite || !may_change_sprite(*sprite, statement.name, context)) return {};
+    if (!sprite) return {};
+    if (program.net && !program.world->may_change(program.slot, *sprite))
+        return refuse(Report::sprite_not_yours, {*sprite}), std::nullopt;
+    program.scenes->note(context, {Scenes::Thing::SPRITE, *sprite});
     return sprite;
 }
 std::optional<SpriteId> Call::enabled_sprite(Name name) {

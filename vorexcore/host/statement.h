@@ -38,6 +38,13 @@ struct Statement {
     bool alone = false;                         // and no other row of the operation knows these arguments
 };
 
+struct Pixel {
+    std::int32_t x = 0, y = 0;
+};
+struct PixelRange {
+    std::int32_t x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+};
+
 /// What a handler sees of one call. An argument is evaluated when it is first asked for, once, after the role check.
 /// What isn't given has the value that the handler names. An argument that fails, or is cut short by a stop, ends
 /// the handler there: its placeholder is never stored or sent.
@@ -77,6 +84,7 @@ public:
     std::optional<Point> point(Name name, std::string_view reporter = {});  // a coordinate, or two numbers
     std::optional<Pixel> pixel(Name name);
     std::optional<PixelRange> range(Name name);
+    /// An index of the palette, or 0xAARRGGBB after SET PALETTE OFF.
     std::optional<std::int64_t> color(Name name);
     /// The number of a sprite that the program may change.
     std::optional<SpriteId> own_sprite(Name name);
