@@ -68,7 +68,7 @@ void idle(benchmark::State& state) {
     SpriteWorld world;
     fill(world, 10'000);
     for (SpriteId id = 0; id < 10'000; ++id) {
-        world.clear_behaviors(0, id);
+        world.remove_behavior(0, id);
         world.change_sprite(0, id, [](SpriteState& sprite) { sprite.solid_tags.clear(); });
     }
     world.step();

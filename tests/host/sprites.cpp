@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/basic.h"
-#include "vorexcore/host/queries.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/net/net_state.h"
 #include "vorexcore/net/wire/frame.h"
@@ -228,12 +227,15 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
 
         {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) ONEWAY(RIGHT)", "BOUNDARY ADD: ONEWAY needs SOLID"},
         {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) SOLID SLOPE NE ONEWAY(TOP)", "BOUNDARY ADD: ONEWAY must face the empty"},
-        {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) SOLID ENCLOSURE ONEWAY(TOP)", "BOUNDARY ADD: ONEWAY and ENCLOSURE"},
+        {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) SOLID SLOPE SE ONEWAY(RIGHT)", "BOUNDARY ADD: ONEWAY must face the empty"},
+        {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) SOLID ENCLOSURE SLOPE NE ONEWAY(TOP)",
+         "BOUNDARY ADD: ONEWAY and ENCLOSURE"},
         {"BOUNDARY ADD \"w\", (0, 0)-(9, 9) ENCLOSURE SLOPE southwest", "BOUNDARY ADD: ENCLOSURE and SLOPE"},
         {"BOUNDARY ADD \"w\", (0, 0)", "BOUNDARY ADD: expected a coordinate range like (x1, y1)-(x2, y2), got COORD"},
         {"BOUNDARY ADD \"w\", (0, 0)-(9, 9), 256", "BOUNDARY ADD: layer 256 is out of range"},
         {"BOUNDARY ADD FROM(\"lost.json\")", "BOUNDARY ADD FROM: could not read boundaries file 'lost.json'"},
         {"BOUNDARY ADD FROM(\"slope.json\")", "BOUNDARY ADD FROM: boundary 'b' has an invalid slope 'north'"},
+        {"BOUNDARY ADD FROM(\"both.json\")", "BOUNDARY ADD FROM: boundary 'c' is both ENCLOSURE and SLOPE"},
         {"BOUNDARY ADD FROM(\"broken.json\")", "BOUNDARY ADD FROM: 'broken.json' is not a valid boundaries map file"},
 
         {"EMITPARTICLE (0, 0), \"\", \"\", \"\", 3 GHOST", "EMITPARTICLE: GHOST has no meaning"},
@@ -268,6 +270,8 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
         add_shader(game);
         game.add_file("slope.json", R"({"boundaries": [{"tag": "a", "rect": [0, 0, 9, 9]},
                                                        {"tag": "b", "rect": [0, 0, 9, 9], "slope": "north"}]})");
+        game.add_file("both.json", R"({"boundaries": [
+            {"tag": "c", "rect": [0, 0, 9, 9], "enclosure": true, "slope": "SW"}]})");
         game.add_file("broken.json", R"({"boundaries": [{"tag": "a"}]})");
         ASSERT_EQ(game.run(motions + "tri = MUTATION((0, 0), (8, 0), (0, 8))\n"
                                      "SET SPRITE 1, 0, 0, \"\" BEHAVIOR \"fall\"\nSET SPRITE 2, 99, 0, \"\" PARENT(1)"),
@@ -279,7 +283,7 @@ TEST(Sprites, WhatIsRefusedChangesAndSendsNothing) {
         EXPECT_THAT(world.sprites(), ElementsAre(1, 2));
         EXPECT_EQ(json(*world.set_sprite_record(1)), before);
         EXPECT_THAT(world.sprite_behaviors(1), ElementsAre("fall"));
-        EXPECT_THAT(collisions_now(world, true), IsEmpty());
+        EXPECT_THAT(world.collisions(true), IsEmpty());
     }
 }
 
@@ -352,10 +356,13 @@ TEST(Polygons, AreRefusedOnTheServer) {
 
 TEST(Boundaries, HoldSpritesUntilTheyAreDeleted) {
     TestBasic game;
-    game.add_file("walls.json", R"({"boundaries": [{"tag": "far", "rect": [60, 0, 70, 9], "solid": true}]})");
+    game.add_file("walls.json", R"({"boundaries": [{"tag": "far", "rect": [60, 0, 70, 9], "solid": true},
+        {"tag": "ramp", "rect": [80, 0, 90, 9], "solid": true, "slope": "ne"}, 
+        {"tag": "zone", "rect": [0, 0, 9, 9], "enclosure": true, "slope": ""}]})");
     ASSERT_EQ(game.run(motions + R"(
 BOUNDARY ADD "near", (40, 0)-(50, 9) SOLID
 BOUNDARY ADD "above", (35, 0)-(50, 9), 1 SOLID
+BOUNDARY ADD "ramp", (80, 0)-(90, 9) SOLID SLOPE SE ONEWAY(TOP)
 BOUNDARY ADD FROM("walls.json")
 SET SPRITE 1, 0, 0, "" SOLID BEHAVIOR "go")"),
               "");
@@ -548,7 +555,7 @@ TEST(Polygons, TouchWithTheirColliders) {
         ASSERT_EQ(game.run(std::string("tri = MUTATION((0, 0), (100, 0), (0, 100))\nSET POLYGON 0 BIND tri ") +
                            collider + "\nSET SPRITE 1, " + at + ", \"\""),
                   "");
-        EXPECT_EQ(collisions_now(*game.program.world, false).size(), touch) << collider << " at " << at;
+        EXPECT_EQ(game.program.world->collisions(false).size(), touch) << collider << " at " << at;
     }
 }
 

@@ -12,7 +12,6 @@
 #include "tests/sound/sounding_game.h"
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/threads.h"
-#include "vorexcore/host/queries.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/media/sound/instrument_bank.h"
 #include "vorexcore/media/sound/music_bank.h"
@@ -100,7 +99,7 @@ std::string shown_world(TestBasic& game) {
         for (const SpriteId id : world.sprites())
             text += fmt::format("{}: {} does {} {}\n", id, shown(game.sprite(id)),
                                 fmt::join(world.sprite_behaviors(id), ","), world.sprite_pattern(id).value_or(""));
-        for (const auto& hit : collisions_now(world, true)) text += fmt::format("{} {} {}\n", hit.a, hit.tag, hit.edge);
+        for (const auto& hit : world.collisions(true)) text += fmt::format("{} {} {}\n", hit.a, hit.tag, hit.edge);
         text += game.ticks(1);
     }
     return text;

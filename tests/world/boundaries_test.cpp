@@ -1,5 +1,3 @@
-#include "vorexcore/world/boundaries.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -24,50 +22,6 @@ struct Picture {
 };
 
 using Pieces = std::vector<BoundaryPiece>;
-
-TEST(Boundaries, OptionsThatExcludeEachOtherAreRefusedInOrder) {
-    using Face = OneWayFace;
-    using Corner = SlopeCorner;
-    struct Case {
-        bool solid, enclosure, face_entry;
-        std::optional<Corner> slope;
-        std::optional<Face> one_way;
-        std::optional<BoundaryFault> fault;
-    };
-    const Case cases[] = {
-        {true, false, false, {}, Face::TOP, {}},
-        {true, false, false, Corner::SE, Face::TOP, {}},
-        {true, false, true, Corner::SE, Face::TOP, {}},
-        {true, false, false, Corner::NE, Face::TOP, BoundaryFault::ONE_WAY_AGAINST_SLOPE},
-        {true, false, false, Corner::SE, Face::RIGHT, BoundaryFault::ONE_WAY_AGAINST_SLOPE},
-        {false, false, false, {}, Face::RIGHT, BoundaryFault::ONE_WAY_WITHOUT_SOLID},
-        {true, false, true, Corner::SE, {}, BoundaryFault::FACE_ENTRY_ALONE},
-        {true, true, false, Corner::NE, Face::TOP, BoundaryFault::ONE_WAY_ENCLOSURE},
-        {true, true, false, Corner::NE, {}, BoundaryFault::ENCLOSURE_WITH_SLOPE},
-    };
-    for (const Case& one : cases) {
-        const Boundary boundary{.solid = one.solid,
-                                .enclosure = one.enclosure,
-                                .face_entry = one.face_entry,
-                                .slope = one.slope,
-                                .one_way = one.one_way};
-        EXPECT_EQ(boundary_fault(boundary), one.fault) << "case " << &one - cases;
-    }
-}
-
-TEST(Boundaries, AFileGivesAllItsEntriesOrNone) {
-    BoundariesFile file{{{.tag = "a", .rect = {1, 2, 3, 4}, .solid = true, .slope = "ne"},
-                         {.tag = "b", .enclosure = true, .slope = ""}}};
-    const auto all = std::get<std::vector<Boundary>>(boundaries_from_file(file, "red"));
-    ASSERT_EQ(all.size(), 2u);
-    EXPECT_EQ(all[0].slope, SlopeCorner::NE);
-    EXPECT_EQ(std::tuple(all[0].y2, all[0].room, all[1].enclosure, all[1].slope),
-              std::tuple(4., "red", true, std::nullopt));
-    file.boundaries.push_back({.tag = "c", .slope = "north"});
-    EXPECT_EQ(std::get<BoundaryEntryFault>(boundaries_from_file(file, "")).slope, "north");
-    file.boundaries.back() = {.tag = "d", .enclosure = true, .slope = "SW"};
-    EXPECT_EQ(std::get<BoundaryEntryFault>(boundaries_from_file(file, "")).slope, std::nullopt);
-}
 
 TEST(Boundaries, PixelsBecomeFewRectanglesAndSlopes) {
     const Picture layer({"    ####  ", "    ####  ", "    ####  ", "    ####  ", "   ##### #", "  ###### #",

@@ -101,6 +101,12 @@ protected:
         ASSERT_FALSE(world.define_behavior(program, name, {}, std::move(commands), {}));
         ASSERT_FALSE(world.add_behavior(program, id, name, {}));
     }
+    void pin(SpriteId id, Point target, double mix) {
+        world.change_sprite(0, id, [&](SpriteState& state) { state.pin = {target, {mix}}; });
+    }
+    void reach(SpriteId id, Point target, const IkConstraint& how = SpriteIk{}.settings) {
+        world.change_sprite(0, id, [&](SpriteState& state) { state.ik = {target, how}; });
+    }
     void boundary(Boundary boundary) { world.add_boundaries(0, {std::move(boundary)}); }
 
     std::pair<double, double> place(SpriteId id) const {
@@ -142,10 +148,8 @@ protected:
     /// "a b" for sprites, "a tag edge" for a boundary.
     std::vector<std::string> collisions(bool with_boundaries = true) const {
         std::vector<std::string> all;
-        world.each_collision(with_boundaries, [&](const SpriteWorld::Collision& one) {
+        for (const auto& one : world.collisions(with_boundaries))
             all.push_back(std::to_string(one.a) + " " + (one.b < 0 ? one.tag + " " + one.edge : std::to_string(one.b)));
-            return true;
-        });
         return all;
     }
 

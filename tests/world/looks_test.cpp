@@ -55,7 +55,7 @@ TEST_F(Looks, BlinkingDoesNotChangeWhatTheProgramReads) {
     EXPECT_FALSE(shown(1));
     EXPECT_TRUE(state(1).visible);
     EXPECT_TRUE(world.placed_box(1)->visible);
-    world.clear_behaviors(0, 1);
+    world.remove_behavior(0, 1);
     EXPECT_TRUE(shown(1));
 }
 

@@ -98,7 +98,7 @@ TEST_F(Motion, SwingsAreTakenBackAndNeverAddUp) {
     EXPECT_THAT(xs(1, 4), ElementsAre(14, 10, 6, 10));
     behave(1, {Cmd::BShake{n(3)}}, "shake");
     for (const double x : xs(1, 100)) EXPECT_NEAR(x, 10, 7);
-    world.clear_behaviors(0, 1);
+    world.remove_behavior(0, 1);
     EXPECT_EQ(place(1), std::pair(10., 0.));
 }
 
@@ -146,12 +146,12 @@ TEST_F(Motion, ParentsCarryAndLimitsAndPinsHold) {
     sprite(3, 100, 0);
     sprite(4, 110, 0);
     world.set_parent(0, 4, 3, false);
-    world.set_limit(0, 4, LimitConstraint{{{0, 20}}, {}, {}});
+    set(4, [](SpriteState& state) { state.limit = {{{{0, 20}}, {}, {}}, {}}; });
     behave(4, {Cmd::BMove{n(4), n(0), {}}});
     EXPECT_THAT(xs(4, 4), ElementsAre(114, 118, 120, 120));
 
     sprite(5);
-    world.set_pin(0, 5, {100, 0}, PinConstraint{0.5});
+    pin(5, {100, 0}, 0.5);
     EXPECT_THAT(xs(5, 3), ElementsAre(50, 75, 87.5));
 }
 
@@ -183,7 +183,7 @@ TEST_F(Motion, AChainStandsWhereItsLinksPutItWhateverHappensInItsMiddle) {
     std::string story;
     for (int round = 0; round < 400; ++round) {
         const SpriteId id = below(count), other = below(count);
-        const unsigned deed = below(14);
+        const unsigned deed = below(15);
         story += std::to_string(deed) + ":" + std::to_string(id) + "," + std::to_string(other) + " ";
         SCOPED_TRACE(story);
         if (deed < 3) world.set_parent(0, id, other, below(2));
@@ -193,9 +193,10 @@ TEST_F(Motion, AChainStandsWhereItsLinksPutItWhateverHappensInItsMiddle) {
         if (deed == 6) world.change_sprite(0, id, [&](SpriteState& state) { state.rotation = below(360); });
         if (deed == 7) world.change_sprite(0, id, [](SpriteState& state) { state.solidity = Solidity::SOLID; });
         if (deed == 8) world.add_behavior(0, id, std::to_string(below(4)), {});
-        if (deed == 9) world.clear_behaviors(0, id);
-        if (deed == 10) below(2) ? world.set_pin(0, id, somewhere(), PinConstraint{0.5}) : world.clear_pin(0, id);
-        if (deed == 11) world.set_ik(0, id, somewhere(), IkConstraint{1 + below(4), IkBend::Auto, 1, 10});
+        if (deed == 9) world.remove_behavior(0, id);
+        if (deed == 10) pin(id, somewhere(), 0.5);
+        if (deed == 14) world.change_sprite(0, id, [](SpriteState& state) { state.pin.reset(); });
+        if (deed == 11) reach(id, somewhere(), {1 + below(4), IkBend::Auto, 1, 10});
         if (deed == 12 && !scene) scene = world.begin_scene(0);
         if (deed == 13 && scene) world.end_scene(0, *std::exchange(scene, nullptr));
         world.enable_sprite(0, id, {.x = somewhere().x, .y = somewhere().y});
@@ -216,7 +217,7 @@ TEST_F(Motion, ALongChainThatIsNumberedToAndFroStandsToo) {
         sprite(link(i), i, 0);
         if (i) world.set_parent(0, link(i), link(i - 1), true);
         behave(link(i), {Cmd::BRotate{.to = n(1), .duration = n(1), .loop = true}}, "turns");
-        world.set_pin(0, link(i), {5. * i, 10}, PinConstraint{0.5});
+        pin(link(i), {5. * i, 10}, 0.5);
     }
     steps(2);
     for (SpriteId i = 0; i < count; i += 50) {
@@ -232,7 +233,7 @@ TEST_F(Motion, ChainsBendTowardsTheirTarget) {
         if (id > 1) world.set_parent(0, id, id - 1, true);
     }
     const auto bend = [&](Point target, IkBend side) {
-        world.set_ik(0, 3, target, IkConstraint{2, side, 1, 10});
+        reach(3, target, {2, side, 1, 10});
         world.step();
     };
     bend({50, 50}, IkBend::Cw);
@@ -254,7 +255,7 @@ TEST_F(Motion, ALongChainReachesItsTarget) {
         if (id > 1) world.set_parent(0, id, id - 1, true);
     }
     for (const IkBend side : {IkBend::Cw, IkBend::Ccw}) {
-        world.set_ik(0, 6, {30, 40}, IkConstraint{5, side, 1, 100});
+        reach(6, {30, 40}, {5, side, 1, 100});
         world.step();
         EXPECT_NEAR(place(6).first, 30, 0.05);
         EXPECT_NEAR(place(6).second, 40, 0.05);

@@ -43,7 +43,7 @@ TEST_F(Solids, AWallStopsOnlyWhatIsSolid) {
     EXPECT_EQ(place(6).first, 75);
     EXPECT_EQ(state(5).vx, 0);
     EXPECT_THAT(records(), ElementsAre("5,-1,,wall,LEFT,3,0", "6,-1,,wall,LEFT,3,0"));
-    world.delete_boundaries(0, "wall");
+    world.remove_boundaries(0, "wall");
     EXPECT_THAT(xs(5, 1), ElementsAre(71));
 }
 
@@ -381,7 +381,7 @@ TEST_F(Solids, AOneWaySlopeWithFaceEntryLetsThroughFromBeside) {
     ramp.one_way = OneWayFace::TOP;
     for (const bool face_entry : {false, true}) {
         ramp.face_entry = face_entry;
-        world.clear_boundaries(0);
+        world.remove_boundaries(0);
         boundary(ramp);
         boundary(wall("ground", -200, 32, 200, 48));
         sprite(1);
@@ -410,7 +410,7 @@ TEST_F(Solids, BoundariesHoldForTheirOwnersSpritesAndTheirRoomAndLayer) {
         steps(3);
         const bool stopped = place(1).first == 68;
         world.disable_sprite(program, 1);
-        world.clear_boundaries(owner);
+        world.remove_boundaries(owner);
         return stopped;
     };
     Boundary plain = wall("wall", 100, -50, 110, 50), layered = plain, red = plain, everywhere = plain;
@@ -505,7 +505,7 @@ TEST_F(Solids, AHandlerThatComesBackHearsOfWhatItsSpriteTouches) {
         behave(1, {on_collision()});
         steps(2);
         EXPECT_EQ(records().size(), 1u);
-        world.clear_behaviors(0, 1);
+        world.remove_behavior(0, 1);
         steps(1);
         EXPECT_THAT(records(), IsEmpty());
     }

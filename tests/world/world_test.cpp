@@ -49,7 +49,7 @@ TEST_F(World, NobodyChangesAnothersSprites) {
     // Nor by bending what its own sprite hangs on.
     sprite(6, 10, 0);
     world.set_parent(0, 6, 5, true);
-    world.set_ik(0, 6, {0, 100}, {});
+    reach(6, {0, 100});
     steps(1);
     EXPECT_EQ(state(5).rotation, 0);
 }
@@ -160,7 +160,7 @@ TEST_F(World, WhatASpriteNoLongerHasIsToldOnceItWasTold) {
     behave(1, {Cmd::BImage{text("hurt"), n(2)}});
     steps(1);
     EXPECT_EQ(world.set_sprite_record(1)->frame, 2u);
-    EXPECT_EQ(world.clear_behaviors(0, 1)->frame, 0u);
+    EXPECT_EQ(world.remove_behavior(0, 1)->frame, 0u);
     set(1, [](SpriteState& state) { state.z_order = 5, state.bbox = {0.5, 0.5, 1, 1}; });
     EXPECT_EQ(world.set_sprite_record(1)->z_order, 5);
     set(1, [](SpriteState& state) { state.z_order.reset(), state.bbox.reset(); });
@@ -322,7 +322,7 @@ TEST_F(World, ASceneGivesBackWhatItFound) {
     const auto place_before = place(2);
 
     world.disable_sprite(0, 1);
-    world.clear_boundaries(0);
+    world.remove_boundaries(0);
     world.move_sprite(0, 2, -5, -5);
     world.release_mutation(0, "shape");
     sprite(3);
@@ -353,7 +353,7 @@ TEST_F(World, ARigComesBackOntoAnotherSprite) {
     sprite(2, 120, 100, "leg");
     world.set_parent(0, 3, 1, true);
     world.set_parent(0, 2, 1, false);
-    world.set_pin(0, 3, {0, 0}, PinConstraint{0});
+    pin(3, {0, 0}, 0);
     behave(3, {velocity(0, 0)}, "wave");
     world.define_behavior(0, "walk", {}, {velocity(1, 0)}, {});
     world.pattern_define(0, "march", {}, {{PatternRunStep::Behavior{"walk", 5.}}}, true);
@@ -419,8 +419,8 @@ TEST_F(World, EveryFieldOfARigIsSavedAndRead) {
     sprite(1), sprite(2, 5, 6, "arm"), sprite(3);
     world.set_parent(0, 2, 1, true), world.set_parent(0, 3, 2, false);
     set(2, dress);
-    world.set_ik(0, 2, {}, SpriteIk{}.settings), world.set_pin(0, 2, {}, SpritePin{}.settings);
-    world.set_limit(0, 2, LimitConstraint{.x_range = {{0, 9}}, .y_range = {{0, 9}}, .axis_lock_x = true});
+    reach(2, {}), pin(2, {}, 1);
+    set(2, [](SpriteState& state) { state.limit = {{{{0, 9}}, {{0, 9}}, true}, {}}; });
     behave(2, {velocity(0, 0)}, "wave");
     world.pattern_define(0, "march", {}, {{PatternRunStep::WaitFor{"never"}}}, true);
     world.set_pattern(0, 2, "march", {});
@@ -476,7 +476,7 @@ TEST_F(World, ASpriteIsToldAgainWhereAStepMayHaveOvertakenAStatement) {
     world.step([&](StepResult) {
         EXPECT_EQ(world.stage(), before + 1);
         const std::jthread program([&] {  // the thread that sends a step may not take the world's lock
-            world.clear_behaviors(1, 1);
+            world.remove_behavior(1, 1);
             world.move_sprite(1, 1, 50, 0);
         });
     });

@@ -2,7 +2,7 @@
 #include "vorexcore/eval/calls.h"
 #include "vorexcore/eval/places.h"
 #include "vorexcore/eval/statement_rules.h"
-#include "vorexcore/host/queries.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
 namespace {
@@ -28,9 +28,10 @@ void for_sprites(const Stmt& s, ExecContext& c) {
 
 /// Boundaries count only where there is a variable for their tag.
 void for_collisions(const Stmt& s, ExecContext& c) {
-    using Collision = SpriteWorld::Collision;
-    const std::vector<Collision> all = collisions_now(*c.program.world, s.args.size() > 2);
-    const auto values = [](const Collision& one) { return std::array<GameValue, 4>{one.a, one.b, one.tag, one.edge}; };
+    const auto all = c.program.world->collisions(s.args.size() > 2);
+    const auto values = [](const SpriteWorld::Collision& one) {
+        return std::array<GameValue, 4>{one.a, one.b, one.tag, one.edge};
+    };
     visit(s, s.args.size(), all, values, c);
 }
 

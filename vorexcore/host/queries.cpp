@@ -7,12 +7,6 @@
 
 namespace vorex {
 
-std::vector<SpriteWorld::Collision> collisions_now(const SpriteWorld& world, bool with_boundaries) {
-    std::vector<SpriteWorld::Collision> all;
-    world.each_collision(with_boundaries, [&](const auto& one) { return all.push_back(one), true; });
-    return all;
-}
-
 MapRegion map_region(ExecContext& context, const std::optional<GameValue>& layer, const GameValue& region,
                      bool with_tiles) {
     const GameValue number = layer ? to_i64(*layer) : context.drawing.current_layer;

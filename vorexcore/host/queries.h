@@ -1,4 +1,4 @@
-// What programs ask of the world in order to loop over it.
+// The part of a map that programs loop over.
 #pragma once
 #include <memory>
 #include <optional>
@@ -6,12 +6,8 @@
 
 #include "vorexcore/exec/context.h"
 #include "vorexcore/media/tile_map.h"
-#include "vorexcore/world/sprite_world.h"
 
 namespace vorex {
-
-/// FOR COLLISIONS: the sprites that overlap now, and then, if asked for, those that touch a boundary.
-std::vector<SpriteWorld::Collision> collisions_now(const SpriteWorld& world, bool with_boundaries);
 
 struct MapRegion {
     std::shared_ptr<const TileMap> map;  // holds the cells' texts, whatever becomes of the layer

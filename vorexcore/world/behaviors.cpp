@@ -274,27 +274,17 @@ std::optional<BehaviorRefusal> SpriteWorld::add_behavior(ProgramSlot program, Sp
     return {};
 }
 
-std::optional<GfxSpriteUpdate> SpriteWorld::World::take_off(ProgramSlot program, SpriteId id,
+std::optional<GfxSpriteUpdate> SpriteWorld::remove_behavior(ProgramSlot program, SpriteId id,
                                                             std::optional<std::string_view> name) {
-    Sprite* sprite = find_for(program, id);
-    if (!sprite || !detach(*sprite, name)) return {};
+    const auto key = name ? std::optional(upper_case(*name)) : std::nullopt;
+    const std::scoped_lock held(lock);
+    Sprite* sprite = world->find_for(program, id);
+    if (!sprite || !world->detach(*sprite, key)) return {};
     if (sprite->attachments.empty()) sprite->momentum = {};
     const Told before = sprite->told;
-    told(*sprite);
+    world->told(*sprite);
     sprite->place_due = sprite->place_due || sprite->told.x != before.x || sprite->told.y != before.y;
-    return display(*sprite);
-}
-
-std::optional<GfxSpriteUpdate> SpriteWorld::remove_behavior(ProgramSlot program, SpriteId sprite,
-                                                            std::string_view name) {
-    const std::string key = upper_case(name);
-    const std::scoped_lock held(lock);
-    return world->take_off(program, sprite, key);
-}
-
-std::optional<GfxSpriteUpdate> SpriteWorld::clear_behaviors(ProgramSlot program, SpriteId sprite) {
-    const std::scoped_lock held(lock);
-    return world->take_off(program, sprite, {});
+    return world->display(*sprite);
 }
 
 std::vector<std::string> SpriteWorld::sprite_behaviors(SpriteId id) const {

@@ -138,10 +138,10 @@ struct Starter {
         return {first, last, values.number(duration), loop};
     }
     RunningCommand operator()(const Cmd::BAlpha& from) const {
-        return boxed(run::Alpha{tween(from.from, from.to, from.duration, from.loop)});
+        return boxed(run::Fade{&SpriteState::alpha, tween(from.from, from.to, from.duration, from.loop)});
     }
     RunningCommand operator()(const Cmd::BElevate& from) const {
-        return boxed(run::Elevate{tween(from.from, from.to, from.duration, from.loop)});
+        return boxed(run::Fade{&SpriteState::elevation, tween(from.from, from.to, from.duration, from.loop)});
     }
     RunningCommand operator()(const Cmd::BScale& from) const {
         run::Scale scale{tween(from.from_x, from.to_x, from.duration, from.loop), {}};
@@ -229,31 +229,17 @@ struct Starter {
     }
 };
 
-struct Ends {
-    RunningCommand::End when(bool ends) const { return ends ? RunningCommand::SOME_TIME : RunningCommand::NEVER; }
-    RunningCommand::End operator()(const record::Box<run::Path>& path) const {
-        return when(!path->loop && !path->pingpong);
-    }
-    RunningCommand::End operator()(const record::Box<run::Alpha>& alpha) const { return when(!alpha->tween.loop); }
-    RunningCommand::End operator()(const record::Box<run::Elevate>& elevate) const {
-        return when(!elevate->tween.loop);
-    }
-    RunningCommand::End operator()(const record::Box<run::Scale>& scale) const { return when(!scale->x.loop); }
-    RunningCommand::End operator()(const record::Box<run::Rotate>& rotate) const { return when(!rotate->tween.loop); }
-    RunningCommand::End operator()(const record::Box<run::Shader>& shader) const {
-        return when(shader->tween && !shader->tween->loop);
-    }
-    RunningCommand::End operator()(const record::Box<run::Animate>& animate) const { return when(animate->noloop); }
-    RunningCommand::End operator()(const record::Box<run::Oscillate>& swing) const { return when(swing->decay > 0); }
-    RunningCommand::End operator()(const record::Box<run::Orbit>& orbit) const { return when(orbit->decay > 0); }
-    RunningCommand::End operator()(const run::Impulse&) const { return RunningCommand::AT_ONCE; }
-    RunningCommand::End operator()(const run::Stop&) const { return RunningCommand::AT_ONCE; }
-    RunningCommand::End operator()(const run::Flip&) const { return RunningCommand::AT_ONCE; }
-    template <class Other>
-    RunningCommand::End operator()(const Other&) const {
-        return RunningCommand::NEVER;
-    }
-};
+bool lasts_some_time(const RunningCommand& command) {
+    if (auto* path = command.get<run::Path>()) return !path->loop && !path->pingpong;
+    if (auto* fade = command.get<run::Fade>()) return !fade->tween.loop;
+    if (auto* scale = command.get<run::Scale>()) return !scale->x.loop;
+    if (auto* rotate = command.get<run::Rotate>()) return !rotate->tween.loop;
+    if (auto* shader = command.get<run::Shader>()) return shader->tween && !shader->tween->loop;
+    if (auto* animate = command.get<run::Animate>()) return animate->noloop;
+    if (auto* swing = command.get<run::Oscillate>()) return swing->decay > 0;
+    auto* orbit = command.get<run::Orbit>();
+    return orbit && orbit->decay > 0;
+}
 
 }  // namespace
 
@@ -270,10 +256,13 @@ std::string bound_text(const TextValue& text, const BehaviorDefinition& behavior
     return Parameters{given, behavior.defaults}.text(text);
 }
 
-RunningCommand::End RunningCommand::end() const { return std::visit(Ends{}, command); }
+RunningCommand::End RunningCommand::end() const {
+    if (get<run::Impulse>() || get<run::Stop>() || get<run::Flip>()) return AT_ONCE;
+    return lasts_some_time(*this) ? SOME_TIME : NEVER;
+}
 
 bool RunningCommand::rests() const {
-    if (auto* steady = get<run::Velocity>()) return !steady->v.x && !steady->v.y && !steady->v.z;
+    if (auto* steady = get<run::Velocity>()) return steady->v == Vector{};
     // The last value of a shader's parameter is shown for one step before the shader goes.
     if (auto* shader = get<run::Shader>()) return shader->tween ? over && tick > shader->tween->duration : tick > 0;
     if (get<run::Image>() || get<run::Origin>()) return tick > 0;

@@ -124,23 +124,16 @@ BoundaryContact contact_with_boundary(const Sprite& sprite, const Found& found) 
     return {found.boundary->boundary.tag, solid ? std::optional(found.edge) : std::nullopt};
 }
 
-/// Of what a sprite touches, the first of each contact, in the order of the contacts.
-template <class Make>
-auto contacts_among(const std::vector<Found>& found, Make contact_with) {
-    std::vector<std::pair<std::invoke_result_t<Make, const Found&>, const Found*>> all;
-    for (const Found& one : found) all.emplace_back(contact_with(one), &one);
-    if (!std::ranges::is_sorted(all)) std::ranges::sort(all);
-    const auto same = [](const auto& a, const auto& b) { return a.first == b.first; };
-    all.erase(std::unique(all.begin(), all.end(), same), all.end());
-    return all;
-}
-
 /// Remembers what a sprite touches, and answers what it didn't touch in the last step.
 template <class Contact, class Make>
 std::vector<const Found*> renew(std::vector<Contact>& known, const std::vector<Found>& found, Make contact_with) {
     std::vector<const Found*> begun;
     if (found.empty()) return known.clear(), begun;
-    auto now = contacts_among(found, contact_with);
+    std::vector<std::pair<Contact, const Found*>> now;  // the first of each contact, in the order of the contacts
+    for (const Found& one : found) now.emplace_back(contact_with(one), &one);
+    if (!std::ranges::is_sorted(now)) std::ranges::sort(now);
+    const auto same = [](const auto& a, const auto& b) { return a.first == b.first; };
+    now.erase(std::unique(now.begin(), now.end(), same), now.end());
     auto before = known.cbegin();
     for (const auto& [contact, one] : now) {
         while (before != known.cend() && *before < contact) ++before;

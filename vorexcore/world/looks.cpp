@@ -24,8 +24,7 @@ struct Looks {
         sprite.look_changed = true;
     }
 
-    void operator()(record::Box<run::Alpha>& alpha) { finish(alpha->tween, state.alpha); }
-    void operator()(record::Box<run::Elevate>& elevate) { finish(elevate->tween, state.elevation); }
+    void operator()(record::Box<run::Fade>& fade) { finish(fade->tween, state.*fade->value); }
     void operator()(record::Box<run::Scale>& scale) {
         state.is_size_guessed = false;
         finish(scale->x, state.scale.x);

@@ -247,8 +247,7 @@ struct Walk {
 
 void SpriteWorld::World::run_motion(Sprite& sprite) {
     SpriteState& state = sprite.state;
-    const Vector& swing = sprite.swing;
-    if (swing.x != 0 || swing.y != 0 || swing.z != 0) take_back_swing(sprite);
+    if (sprite.swing != Vector{}) take_back_swing(sprite);
     const Vector v = velocity(sprite);
     Walk walk{*this, sprite};
     walk.before = {state.x, state.y, state.elevation};

@@ -21,7 +21,7 @@ struct Standing {
 
 }  // namespace
 
-void SpriteWorld::each_collision(bool with_boundaries, const std::function<bool(const Collision&)>& visit) const {
+std::vector<SpriteWorld::Collision> SpriteWorld::collisions(bool with_boundaries) const {
     std::vector<Standing> all(sprite_count());  // the system gives much memory slowly, so that comes before the lock
     {
         const Work held(*this);
@@ -50,17 +50,17 @@ void SpriteWorld::each_collision(bool with_boundaries, const std::function<bool(
     NearbyGrid<Standing> grid;
     for (Standing& one : all) grid.place(one, one.box);
     std::vector<SpriteId> others;
+    std::vector<Collision> found;
     for (const Standing& one : all) {
         others.clear();
         grid.near(one.box, [&](const Standing& other) {
             if (other.id > one.id && one.overlaps(other)) others.push_back(other.id);
         });
         std::ranges::sort(others);
-        for (const SpriteId other : others)
-            if (!visit({one.id, other, {}, {}})) return;
+        for (const SpriteId other : others) found.push_back({one.id, other, {}, {}});
     }
-    for (const Collision& one : with_boundary)
-        if (!visit(one)) return;
+    std::ranges::move(with_boundary, std::back_inserter(found));
+    return found;
 }
 
 }  // namespace vorex

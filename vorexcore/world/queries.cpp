@@ -5,14 +5,6 @@
 
 namespace vorex {
 
-std::vector<SpriteId> SpriteWorld::World::sorted_ids() {
-    std::vector<SpriteId> ids;
-    ids.reserve(sprites.size());
-    each_sprite([&](const Sprite& sprite) { ids.push_back(sprite.id); });
-    std::ranges::sort(ids);
-    return ids;
-}
-
 template <class Fits>
 std::vector<SpriteId> SpriteWorld::all_that(Fits fits) const {
     std::vector<SpriteId> ids;
@@ -71,15 +63,6 @@ std::optional<SpriteWorld::Outline> SpriteWorld::outline(SpriteId id, std::uint6
     const auto gone = world->removed.find(id);
     if (gone == world->removed.end() || (errand && gone->second.errand == errand)) return {};
     return gone->second.outline;
-}
-
-std::optional<Point> SpriteWorld::natural_size(SpriteId id) const {
-    const std::scoped_lock held(lock);
-    const Sprite* sprite = world->find(id);
-    if (!sprite) return {};
-    const ImageInfo* image = world->image(sprite->image());
-    const Point size = image ? Point{double(image->width), double(image->height)} : sprite->state.size;
-    return size.x > 0 && size.y > 0 ? std::optional(size) : std::nullopt;
 }
 
 std::optional<Audience> SpriteWorld::sprite_audience(SpriteId id) const {
@@ -159,9 +142,7 @@ std::vector<SpriteWorld::OnLayer> SpriteWorld::places_on_layer(std::uint8_t laye
     return found;
 }
 std::uint8_t SpriteWorld::layer_of(SpriteId id) const {
-    const std::scoped_lock held(lock);
-    const Sprite* sprite = world->find(id);
-    return sprite ? sprite->state.layer : 0;
+    return about(id, [](const Sprite& sprite) { return sprite.state.layer; }).value_or(0);
 }
 std::vector<SpriteId> SpriteWorld::sprites_of_program(ProgramSlot program) const {
     return all_that([&](const Sprite& sprite) { return sprite.state.owner == program; });

@@ -15,8 +15,11 @@
 
 namespace vorex {
 
+struct SpriteState;
+
 struct Vector {
     double x = 0, y = 0, z = 0;
+    bool operator==(const Vector&) const = default;
 };
 
 namespace run {
@@ -102,10 +105,9 @@ struct Shake {
     double amplitude;
 };
 
-struct Alpha {
-    Tween tween;
-};
-struct Elevate {
+/// BALPHA and BELEVATE.
+struct Fade {
+    double SpriteState::*value;
     Tween tween;
 };
 struct Scale {
@@ -148,15 +150,15 @@ constexpr bool in_place = sizeof(Kind) <= sizeof(Vector) && std::is_trivially_co
 struct RunningCommand {
     std::variant<run::Velocity, run::Acceleration, run::Impulse, run::Friction, run::Bounce, run::Gravity, run::Stop,
                  record::Box<run::Move>, record::Box<run::Path>, record::Box<run::Follow>, record::Box<run::Orbit>,
-                 record::Box<run::Oscillate>, run::Shake, record::Box<run::Animate>, record::Box<run::Alpha>,
-                 record::Box<run::Elevate>, record::Box<run::Scale>, record::Box<run::Rotate>, run::Flip, run::Blink,
-                 record::Box<run::Image>, run::Origin, record::Box<run::Shader>, record::Box<run::Collision>>
+                 record::Box<run::Oscillate>, run::Shake, record::Box<run::Animate>, record::Box<run::Fade>,
+                 record::Box<run::Scale>, record::Box<run::Rotate>, run::Flip, run::Blink, record::Box<run::Image>,
+                 run::Origin, record::Box<run::Shader>, record::Box<run::Collision>>
         command;
     std::uint32_t tick = 0;  // 1 in its first step
     bool over = false;
 
     bool walks() const { return command.index() >= 7 && command.index() <= 12; }
-    bool looks() const { return command.index() >= 13 && command.index() <= 22; }
+    bool looks() const { return command.index() >= 13 && command.index() <= 21; }
     /// The command if it is of that kind, wherever it stands.
     template <class Kind>
     Kind* get() {

@@ -334,10 +334,9 @@ std::optional<SpriteId> SpriteWorld::spawn_particle(ProgramSlot program, const P
     Sprite& sprite = world->create(program, *id);
     SpriteState& state = sprite.state;
     state.image = values.image;
-    state.frame = values.frame;
+    state.frame = 0;
     state.tag = values.tag;
     state.ticks_left = values.ticks_to_live;
-    state.solidity = values.solid ? Solidity::SOLID : Solidity::PLAIN;
     state.layer = values.layer;
     state.x = values.x;
     state.y = values.y;
@@ -369,7 +368,7 @@ void SpriteWorld::remove_program(ProgramSlot program) {
         const std::scoped_lock held(lock);
         for (auto& [tag, set] : world->data(program).boundaries) set->in_force = true;  // whatever was on its way
     }
-    remove_boundaries(program, {});
+    remove_boundaries(program);
     Work held(*this);
     for (const auto& its = world->data(program).sprites; !its.empty(); held.pause()) world->remove(*its.back());
     std::erase_if(world->reserved, [&](auto& kept) {
@@ -453,14 +452,17 @@ bool SpriteWorld::set_velocity(ProgramSlot program, SpriteId id, double vx, doub
 }
 
 bool SpriteWorld::scale_sprite_to(ProgramSlot program, SpriteId id, double width, double height) {
-    const auto natural = natural_size(id);
-    return change_sprite(program, id, [&](SpriteState& sprite) {
-        if (!natural && sprite.polygon) return;
-        const Point size = natural.value_or(unknown_size);
-        sprite.scale.x = within_floats(width / size.x);
-        sprite.scale.y = within_floats(height / size.y);
-        sprite.is_size_guessed = !natural;
-    });
+    const Change change(*this, program, id);
+    if (!change.state) return false;
+    SpriteState& state = *change.state;
+    const ImageInfo* image = world->image(change.sprite->image());
+    const Point natural = image ? Point{double(image->width), double(image->height)} : state.size;
+    const bool is_known = natural.x > 0 && natural.y > 0;
+    if (!is_known && state.polygon) return true;
+    const Point size = is_known ? natural : unknown_size;
+    state.scale = {within_floats(width / size.x), within_floats(height / size.y)};
+    state.is_size_guessed = !is_known;
+    return true;
 }
 
 bool SpriteWorld::reset_sprite(ProgramSlot program, SpriteId id) {
@@ -505,37 +507,6 @@ bool SpriteWorld::set_parent(ProgramSlot program, SpriteId id, std::optional<Spr
         if (above == child) return false;
     world->link(*child, parent, rigid);
     return true;
-}
-
-bool SpriteWorld::set_limit(ProgramSlot program, SpriteId id, std::optional<LimitConstraint> limit) {
-    return change_sprite(program, id, [&](SpriteState& sprite) {
-        sprite.limit.reset();
-        if (limit) sprite.limit = SpriteLimit{*limit, {sprite.x, sprite.y}};
-    });
-}
-
-bool SpriteWorld::set_pin(ProgramSlot program, SpriteId id, Point target, std::optional<PinConstraint> settings) {
-    return change_sprite(program, id, [&](SpriteState& sprite) {
-        if (!sprite.pin) sprite.pin.emplace();
-        sprite.pin->target = target;
-        if (settings) sprite.pin->settings = *settings;
-    });
-}
-
-bool SpriteWorld::set_ik(ProgramSlot program, SpriteId id, Point target, std::optional<IkConstraint> settings) {
-    return change_sprite(program, id, [&](SpriteState& sprite) {
-        if (!sprite.ik) sprite.ik.emplace();
-        sprite.ik->target = target;
-        if (settings) sprite.ik->settings = *settings;
-    });
-}
-
-bool SpriteWorld::clear_pin(ProgramSlot program, SpriteId id) {
-    return change_sprite(program, id, [](SpriteState& sprite) { sprite.pin.reset(); });
-}
-
-bool SpriteWorld::clear_ik(ProgramSlot program, SpriteId id) {
-    return change_sprite(program, id, [](SpriteState& sprite) { sprite.ik.reset(); });
 }
 
 }  // namespace vorex

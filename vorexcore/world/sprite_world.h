@@ -104,8 +104,7 @@ public:
 
     struct Particle {
         std::string image = {}, tag = {};
-        std::uint32_t ticks_to_live = 0, frame = 0;
-        bool solid = false;
+        std::uint32_t ticks_to_live = 0;
         std::uint8_t layer = 0;
         double x = 0, y = 0;
         bool synced = false;  // the game's settings say PARTICLES
@@ -122,8 +121,8 @@ public:
 
     // ---- changes ----
 
-    /// Sets plain fields: `edit` gets the sprite's record and must only assign. Place, links, room, behaviours and
-    /// constraints have operations of their own.
+    /// Sets plain fields: `edit` gets the sprite's record and must only assign. Place, links, room and behaviours have
+    /// operations of their own.
     template <class Edit>
     bool change_sprite(ProgramSlot program, SpriteId sprite, Edit edit) {
         const Change change(*this, program, sprite);
@@ -147,13 +146,6 @@ public:
     void enter_room(ProgramSlot program, SpriteId sprite, const std::string& room);
     /// Keeps the sprite where it is on the screen. A link that would close a ring changes nothing.
     bool set_parent(ProgramSlot program, SpriteId sprite, std::optional<SpriteId> parent, bool rigid);
-
-    bool set_limit(ProgramSlot program, SpriteId sprite, std::optional<LimitConstraint> limit);
-    /// Without settings the ones that it has are kept, else the usual ones hold.
-    bool set_pin(ProgramSlot program, SpriteId sprite, Point target, std::optional<PinConstraint> settings);
-    bool set_ik(ProgramSlot program, SpriteId sprite, Point target, std::optional<IkConstraint> settings);
-    bool clear_pin(ProgramSlot program, SpriteId sprite);
-    bool clear_ik(ProgramSlot program, SpriteId sprite);
 
     // ---- asking ----
 
@@ -179,8 +171,6 @@ public:
     /// Or as it last was, for a second after anything but the errand that asks has removed it: nobody can know what
     /// another program, thread or handler is about to remove.
     std::optional<Outline> outline(SpriteId sprite, std::uint64_t errand) const;
-    /// The unscaled size of its frame; none when unknown.
-    std::optional<Point> natural_size(SpriteId sprite) const;
     std::optional<Audience> sprite_audience(SpriteId sprite) const;
     std::uint8_t layer_of(SpriteId sprite) const;  // 0 without a sprite
     struct OnLayer {
@@ -227,9 +217,9 @@ public:
         std::int64_t b;         // -1: a boundary
         std::string tag, edge;  // of a boundary
     };
-    /// Visits the sprites that overlap now, then those that touch a boundary, until that answers false. There may be
-    /// millions of pairs. They are worked out on the way, and the world goes on meanwhile.
-    void each_collision(bool with_boundaries, const std::function<bool(const Collision&)>& visit) const;
+    /// FOR COLLISIONS: the sprites that overlap now, and then, if asked for, those that touch a boundary. There may be
+    /// millions of pairs, and the world goes on while they are worked out.
+    std::vector<Collision> collisions(bool with_boundaries) const;
     struct Touch {
         std::string tag;
         Point snap;  // left and top of the drawn rectangle when the box lies exactly against the thing
@@ -262,9 +252,10 @@ public:
                                                   std::string_view name, const BehaviorParams& params) const;
     std::optional<BehaviorRefusal> add_behavior(ProgramSlot program, SpriteId sprite, std::string_view name,
                                                 const BehaviorParams& params);
-    /// Both answer the sprite as players see it when something was taken off.
-    std::optional<GfxSpriteUpdate> remove_behavior(ProgramSlot program, SpriteId sprite, std::string_view name);
-    std::optional<GfxSpriteUpdate> clear_behaviors(ProgramSlot program, SpriteId sprite);
+    /// Or all of them, and with the last one the momentum. Answers the sprite as players see it when something was
+    /// taken off.
+    std::optional<GfxSpriteUpdate> remove_behavior(ProgramSlot program, SpriteId sprite,
+                                                   std::optional<std::string_view> name = {});
     /// The names on a sprite, as attached.
     std::vector<std::string> sprite_behaviors(SpriteId sprite) const;
 
@@ -286,8 +277,8 @@ public:
 
     /// All of them or, after a refusal elsewhere, none: they are added in one go.
     void add_boundaries(ProgramSlot program, std::vector<Boundary> boundaries);
-    void delete_boundaries(ProgramSlot program, std::string_view tag);
-    void clear_boundaries(ProgramSlot program);
+    /// Those with that tag, or all.
+    void remove_boundaries(ProgramSlot program, std::optional<std::string_view> tag = {});
 
     // ---- shapes: a program's MUTATIONs that the world moves ----
 
@@ -376,7 +367,6 @@ private:
         Work held;
     };
 
-    void remove_boundaries(ProgramSlot program, std::optional<std::string_view> tag);
     std::vector<std::shared_ptr<BoundarySet>> missing_boundaries(const SceneSnapshot& before) const;
     template <class Fits>
     std::vector<SpriteId> all_that(Fits fits) const;

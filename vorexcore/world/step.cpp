@@ -224,21 +224,18 @@ private:
     /// Nothing but BVELOCITY moves it, and its place is all that players must hear.
     static bool keeps_velocity(const Sprite& sprite) {
         if (sprite.is_polygon) return false;
-        const auto is_nothing = [](const Vector& v) { return v.x == 0 && v.y == 0 && v.z == 0; };
-        return is_nothing(sprite.momentum) && is_nothing(sprite.swing) && !sprite.exact && sprite.state.vz == 0 &&
+        return sprite.momentum == Vector{} && sprite.swing == Vector{} && !sprite.exact && sprite.state.vz == 0 &&
                std::ranges::all_of(sprite.commands, [](const RunningCommand& command) {
                    return command.get<run::Velocity>() || command.rests();
                });
     }
     static bool moves_itself(Sprite& sprite) {
-        const Vector& m = sprite.momentum;
-        return m.x != 0 || m.y != 0 || m.z != 0 || sprite.exact ||
+        return sprite.momentum != Vector{} || sprite.exact ||
                std::ranges::any_of(sprite.commands, [](auto& command) { return !command.rests(); });
     }
     /// By its behaviours, its momentum or its life as a particle.
     static bool goes_on(const Sprite& sprite) {
-        const Vector& m = sprite.momentum;
-        return sprite.runs || sprite.state.ticks_left || m.x != 0 || m.y != 0 || m.z != 0;
+        return sprite.runs || sprite.state.ticks_left || sprite.momentum != Vector{};
     }
     static bool is_busy(const Sprite& sprite) {
         const SpriteState& state = sprite.state;
@@ -279,10 +276,7 @@ private:
                     sprite.impact = {};
                     continue;
                 }
-                const SpriteState& state = sprite.state;
-                one.glides = !sprite.parent && sprite.children.empty() && !sprite.looks && !sprite.ends &&
-                             !state.ticks_left && !state.pin && !state.limit && !state.ik &&
-                             state.solidity != Solidity::SOLID;
+                one.glides = can_glide(sprite);
             }
             if (kept != i) sprite.awake_at = kept;
             world.awake[kept++] = one;

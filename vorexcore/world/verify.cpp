@@ -71,11 +71,6 @@ private:
         about = {};
         holds(flagged == listed, "a sprite is awake that a step wouldn't find");
     }
-    static bool can_glide(const Sprite& sprite) {
-        const SpriteState& state = sprite.state;
-        return !sprite.parent && !sprite.looks && !sprite.ends && !state.ticks_left && !state.pin && !state.limit &&
-               !state.ik && state.solidity != Solidity::SOLID;
-    }
 
     void flags(Sprite& sprite) {
         bool runs = false, looks = false, handles = false;

@@ -478,7 +478,6 @@ struct SpriteWorld::World {
 
     // ---- queries.cpp ----
     Outline outline(const Sprite& sprite) const;
-    std::vector<SpriteId> sorted_ids();
 
     // ---- behaviours: behaviors.cpp ----
     BehaviorPointer behavior(ProgramSlot program, std::string_view key);
@@ -488,8 +487,6 @@ struct SpriteWorld::World {
                 std::optional<std::uint64_t> last_tick = {});
     /// By its name in upper case, or all; false when there was nothing.
     bool detach(Sprite& sprite, std::optional<std::string_view> key);
-    /// For a statement, after which no momentum is left behind.
-    std::optional<GfxSpriteUpdate> take_off(ProgramSlot program, SpriteId id, std::optional<std::string_view> key);
     void keep_swings(Sprite& sprite, const Attachment& attachment);
     void take_back_swing(Sprite& sprite);
     void note_commands(Sprite& sprite);
@@ -570,6 +567,12 @@ inline bool rooms_fit(std::string_view a, std::string_view b) {
     return Audience::in_room(a, b) || Audience::in_room(b, a);
 }
 inline bool can_be_held(const Sprite& sprite) { return sprite.state.solidity == Solidity::SOLID && !sprite.parent; }
+/// Nothing but its own speed concerns it.
+inline bool can_glide(const Sprite& sprite) {
+    const SpriteState& state = sprite.state;
+    return !sprite.parent && sprite.children.empty() && !sprite.looks && !sprite.ends && !state.ticks_left &&
+           !state.pin && !state.limit && !state.ik && state.solidity != Solidity::SOLID;
+}
 /// Whether the other's tag is among those that hold the one.
 inline bool lists(const Sprite& one, const Sprite& other) {
     return !other.state.tag.empty() && std::ranges::count(one.state.solid_tags, other.state.tag);

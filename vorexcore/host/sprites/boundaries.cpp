@@ -6,7 +6,7 @@
 #include "vorexcore/host/sprites/sprite_settings.h"
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/shapes.h"
-#include "vorexcore/world/boundaries.h"
+#include "vorexcore/world/slopes.h"
 #include "vorexcore/world/sprite_world.h"
 #include "vorexrecord/json.h"
 
@@ -15,26 +15,22 @@ namespace {
 
 using N = Name;
 
-std::optional<SlopeCorner> corner_named(std::string_view word) {
+/// Files only have the short names.
+std::optional<SlopeCorner> corner_named(std::string_view word, bool in_file = false) {
     // Twice in the order of SlopeCorner.
     constexpr std::string_view names[] = {"ne", "nw", "se", "sw", "northeast", "northwest", "southeast", "southwest"};
-    const auto* found = std::ranges::find(names, lower_case(word));
-    if (found == std::end(names)) return {};
-    return SlopeCorner((found - names) % 4);
+    const auto found = std::ranges::find(names, lower_case(word)) - names;
+    if (found >= (in_file ? 4 : 8)) return {};
+    return SlopeCorner(found % 4);
 }
 
 bool options_fit(Call& call, const Boundary& made) {
-    const auto fault = boundary_fault(made);
-    if (!fault) return true;
-    switch (*fault) {
-        case BoundaryFault::FACE_ENTRY_ALONE: return call.refuse(Report::boundary_face_entry);
-        case BoundaryFault::ONE_WAY_WITHOUT_SOLID:
-            return call.refuse(Report::boundary_oneway_needs_solid, {face_name(*made.one_way)});
-        case BoundaryFault::ONE_WAY_ENCLOSURE: return call.refuse(Report::boundary_oneway_enclosure);
-        case BoundaryFault::ONE_WAY_AGAINST_SLOPE: return call.refuse(Report::boundary_oneway_slope);
-        case BoundaryFault::ENCLOSURE_WITH_SLOPE: return call.refuse(Report::boundary_enclosure_slope);
-    }
-    return false;
+    if (made.face_entry && !(made.slope && made.one_way)) return call.refuse(Report::boundary_face_entry);
+    if (!made.one_way) return !(made.enclosure && made.slope) || call.refuse(Report::boundary_enclosure_slope);
+    if (!made.solid) return call.refuse(Report::boundary_oneway_needs_solid, {face_name(*made.one_way)});
+    if (made.enclosure) return call.refuse(Report::boundary_oneway_enclosure);
+    const bool against_slope = made.slope && at_solid_corner(*made.slope, Edge(*made.one_way));
+    return !against_slope || call.refuse(Report::boundary_oneway_slope);
 }
 
 void boundary_add(Call& call) {
@@ -71,19 +67,25 @@ void boundary_add_from(Call& call) {
     if (const auto fault = record::read_json(*text, file))
         return void(call.refuse(Report::boundaries_invalid, {name, *fault}));
 
-    auto all = boundaries_from_file(file, call.context.with_room().value_or(""));
-    if (const auto* fault = std::get_if<BoundaryEntryFault>(&all))
-        return void(fault->slope ? call.refuse(Report::boundaries_slope, {fault->tag, *fault->slope})
-                                 : call.refuse(Report::boundaries_enclosure_slope, {fault->tag}));
-    auto& boundaries = std::get<std::vector<Boundary>>(all);
+    const std::string room = call.context.with_room().value_or("");
+    std::vector<Boundary> boundaries;
+    for (const BoundaryEntry& entry : file.boundaries) {
+        Boundary& made = boundaries.emplace_back(Boundary{
+            .tag = entry.tag, .room = room, .layer = entry.layer, .solid = entry.solid, .enclosure = entry.enclosure});
+        std::tie(made.x1, made.y1, made.x2, made.y2) = std::tuple_cat(entry.rect);
+        if (!entry.slope || entry.slope->empty()) continue;
+        made.slope = corner_named(*entry.slope, true);
+        if (!made.slope) return void(call.refuse(Report::boundaries_slope, {entry.tag, *entry.slope}));
+        if (entry.enclosure) return void(call.refuse(Report::boundaries_enclosure_slope, {entry.tag}));
+    }
     for (const Boundary& one : boundaries)
         call.program.scenes->note(call.context, {Scenes::Thing::BOUNDARIES, 0, one.tag});
     call.program.world->add_boundaries(call.program.slot, std::move(boundaries));
 }
 
-void boundary_delete(Call& call) { call.program.world->delete_boundaries(call.program.slot, call.text(N::tag)); }
+void boundary_delete(Call& call) { call.program.world->remove_boundaries(call.program.slot, call.text(N::tag)); }
 
-void boundary_clear(Call& call) { call.program.world->clear_boundaries(call.program.slot); }
+void boundary_clear(Call& call) { call.program.world->remove_boundaries(call.program.slot); }
 
 constexpr Statement rows[] = {
     {"BOUNDARY ADD", "boundary_add", boundary_add},

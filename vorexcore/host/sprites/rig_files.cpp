@@ -114,20 +114,14 @@ void load(Call& call, RigFile file, std::optional<SpriteId> onto = {}) {
     }
 }
 
-void load_behavior(Call& call) {
+template <auto RigFile::*definitions, Report none>
+void load_definitions(Call& call) {
     auto file = read_rig_file(call);
     if (!file) return;
-    if (file->behaviors.empty())
-        return void(call.refuse(Report::rig_file_without_behaviors, {call.text(Name::filename)}));
-    load(call, {.behaviors = std::move(file->behaviors)});
-}
-
-void load_pattern(Call& call) {
-    auto file = read_rig_file(call);
-    if (!file) return;
-    if (file->patterns.empty())
-        return void(call.refuse(Report::rig_file_without_patterns, {call.text(Name::filename)}));
-    load(call, {.patterns = std::move(file->patterns)});
+    if (((*file).*definitions).empty()) return void(call.refuse(none, {call.text(Name::filename)}));
+    RigFile loaded;
+    loaded.*definitions = std::move((*file).*definitions);
+    load(call, std::move(loaded));
 }
 
 void load_rig(Call& call) {
@@ -142,8 +136,8 @@ constexpr Statement rows[] = {
     {"SAVE BEHAVIOR", "save_behavior", save_behavior},
     {"SAVE PATTERN", "save_pattern", save_pattern},
     {"SAVE RIG", "save_rig", save_rig},
-    {"LOAD BEHAVIOR", "load_behavior", load_behavior},
-    {"LOAD PATTERN", "load_pattern", load_pattern},
+    {"LOAD BEHAVIOR", "load_behavior", load_definitions<&RigFile::behaviors, Report::rig_file_without_behaviors>},
+    {"LOAD PATTERN", "load_pattern", load_definitions<&RigFile::patterns, Report::rig_file_without_patterns>},
     {"LOAD RIG", "load_rig", load_rig},
 };
 

@@ -20,7 +20,7 @@ bool resend(Call& call, std::optional<GfxSpriteUpdate> shown) {
 }
 
 bool clear_behaviors(Call& call, SpriteId sprite) {
-    return resend(call, call.program.world->clear_behaviors(call.program.slot, sprite));
+    return resend(call, call.program.world->remove_behavior(call.program.slot, sprite));
 }
 
 template <class Field, class Value>

@@ -186,14 +186,17 @@ void set_meta(Call& call) {
 
 // ---- constraints ----
 
+void change(Call& call, SpriteId sprite, auto edit) {
+    call.program.world->change_sprite(call.program.slot, sprite, edit);
+}
+
 void set_ik(Call& call) {
     constexpr std::uint32_t most_passes = 1000;  // each holds up the whole world, in every step
-    SpriteWorld& world = *call.program.world;
     const auto sprite = call.enabled_sprite(N::id);
     if (!sprite) return;
-    if (!call.given(N::ik_target)) return void(world.clear_ik(call.program.slot, *sprite));
+    if (!call.given(N::ik_target)) return change(call, *sprite, [](SpriteState& state) { state.ik.reset(); });
     const auto target = call.point(N::ik_target);
-    const auto state = world.sprite_state(*sprite);
+    const auto state = call.program.world->sprite_state(*sprite);
     if (!target || !state) return;
     IkConstraint ik = state->ik.value_or(SpriteIk()).settings;
     if (call.given(N::ik_length)) ik.length = call.unsigned32(N::ik_length);
@@ -204,19 +207,21 @@ void set_ik(Call& call) {
         if (!passes) return;
         ik.iterations = *passes;
     }
-    world.set_ik(call.program.slot, *sprite, *target, ik);
+    change(call, *sprite, [&](SpriteState& state) { state.ik = {*target, ik}; });
 }
 
 void set_pin(Call& call) {
-    SpriteWorld& world = *call.program.world;
     const auto sprite = call.enabled_sprite(N::id);
     if (!sprite) return;
-    if (!call.given(N::pin_target)) return void(world.clear_pin(call.program.slot, *sprite));
+    if (!call.given(N::pin_target)) return change(call, *sprite, [](SpriteState& state) { state.pin.reset(); });
     const auto target = call.point(N::pin_target);
     if (!target) return;
-    std::optional<PinConstraint> pin;
-    if (call.given(N::pin_mix)) pin = {.mix = call.number(N::pin_mix)};
-    world.set_pin(call.program.slot, *sprite, *target, pin);
+    const double mix = call.number(N::pin_mix);
+    change(call, *sprite, [&](SpriteState& state) {
+        if (!state.pin) state.pin.emplace();
+        state.pin->target = *target;
+        if (call.given(N::pin_mix)) state.pin->settings = {.mix = mix};
+    });
 }
 
 void set_limit(Call& call) {
@@ -232,7 +237,10 @@ void set_limit(Call& call) {
         limit = {.x_range = range(N::limit_x), .y_range = range(N::limit_y)};
         if (const auto axis = call.word(N::limit_axis)) limit->axis_lock_x = axis == "x";
     }
-    call.program.world->set_limit(call.program.slot, *sprite, limit);
+    change(call, *sprite, [&](SpriteState& state) {
+        state.limit.reset();
+        if (limit) state.limit = {*limit, {state.x, state.y}};
+    });
 }
 
 // ---- the rows ----

@@ -3,6 +3,7 @@
 
 #include "vorexcore/script/helper.h"
 #include "vorexcore/value/array.h"
+#include "vorexcore/world/sprite_world.h"
 
 namespace vorex::script {
 namespace {
@@ -17,7 +18,7 @@ Answer sprites(HelperCall& call) {
 Answer collisions(HelperCall& call) {
     const bool with_boundaries = call.flag("boundaries");
     std::vector<GameValue> all;
-    for (const SpriteWorld::Collision& one : collisions_now(*call.program.world, with_boundaries)) {
+    for (const SpriteWorld::Collision& one : call.program.world->collisions(with_boundaries)) {
         std::vector<Object::Field> fields{{"A", one.a}, {"B", one.b}};
         if (with_boundaries) fields.insert(fields.end(), {{"TAG", one.tag}, {"EDGE", one.edge}});
         all.push_back(make_object(std::move(fields)));
