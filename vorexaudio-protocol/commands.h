@@ -9,18 +9,15 @@ namespace vorex {
 enum class AudioFormat : uint8_t { Wav, Mp3, Ogg, Flac };
 NAMES(AudioFormat, "Wav", "Mp3", "Ogg", "Flac");
 
-struct LoopBehaviorCases {
+struct LoopBehavior {
     struct Auto {};
     struct OneShot {};
     struct Manual {
         RECORD(Manual)
         uint32_t start = 0, end = 0;
     };
-};
 
-struct LoopBehavior : LoopBehaviorCases {
-    UNION(LoopBehavior)
-    record::OneOf<LoopBehavior, Auto, OneShot, Manual> value;
+    UNION(LoopBehavior, Auto, OneShot, Manual)
 };
 
 /// The bytes of a sample file, as a data URL.
@@ -29,15 +26,12 @@ struct BankAsset {
     std::string name, data, hash;
 };
 
-struct AudioCommandCases {
+struct AudioCommand {
     struct LoadWav {
         RECORD(LoadWav)
         std::string path, name;
     };
-    struct LoadMp3 {
-        RECORD(LoadMp3)
-        std::string path, name;
-    };
+    struct LoadMp3 : LoadWav {};
     /// `data` is a data URL, left out when the client holds it already.
     struct LoadAudioData {
         RECORD(LoadAudioData)
@@ -154,10 +148,7 @@ struct AudioCommandCases {
         RECORD(PlayMml)
         std::string mml;
     };
-    struct PlayMmlBackground {
-        RECORD(PlayMmlBackground)
-        std::string mml;
-    };
+    struct PlayMmlBackground : PlayMml {};
     struct StopMml {};
     struct QueryMmlPlaying {};
     /// A tick is 1/18.2 of a second.
@@ -226,18 +217,14 @@ struct AudioCommandCases {
     };
     struct Init {};
     struct Shutdown {};
-};
 
-struct AudioCommand : AudioCommandCases {
-    UNION(AudioCommand)
-    record::OneOf<AudioCommand, LoadWav, LoadMp3, LoadAudioData, UnloadSound, PlayWav, PlayMp3, StopWav, FadeMp3,
-                  StopMp3, StopAll, PauseAll, ResumeAll, SetMasterVolume, SetSoundVolume, SetAudioParams,
-                  SetChannelEffect, QueryPlaying, PlayNote, StopNote, BendNote, AllNotesOff, SynthPanic, SetSynthVolume,
-                  LoadInstrument, LoadInstrumentBank, PlayMml, PlayMmlBackground, StopMml, QueryMmlPlaying, PlaySound,
-                  Beep, LoadMusicBank, PrerenderMusic, PrepareSongClips, UpdateMusicSong, PlayMusic, StopMusic,
-                  PauseMusic, ResumeMusic, FadeMusic, QueryMusicPlaying, QueryMusicPosition, QueryMusicLength,
-                  SetInstrumentWav, SetInstrumentMode, SetMusicTrackState, Init, Shutdown>
-        value;
+    UNION(AudioCommand, LoadWav, LoadMp3, LoadAudioData, UnloadSound, PlayWav, PlayMp3, StopWav, FadeMp3, StopMp3,
+          StopAll, PauseAll, ResumeAll, SetMasterVolume, SetSoundVolume, SetAudioParams, SetChannelEffect, QueryPlaying,
+          PlayNote, StopNote, BendNote, AllNotesOff, SynthPanic, SetSynthVolume, LoadInstrument, LoadInstrumentBank,
+          PlayMml, PlayMmlBackground, StopMml, QueryMmlPlaying, PlaySound, Beep, LoadMusicBank, PrerenderMusic,
+          PrepareSongClips, UpdateMusicSong, PlayMusic, StopMusic, PauseMusic, ResumeMusic, FadeMusic,
+          QueryMusicPlaying, QueryMusicPosition, QueryMusicLength, SetInstrumentWav, SetInstrumentMode,
+          SetMusicTrackState, Init, Shutdown)
 };
 
 }  // namespace vorex

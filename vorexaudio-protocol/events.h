@@ -4,7 +4,7 @@
 
 namespace vorex {
 
-struct AudioEventCases {
+struct AudioEvent {
     struct Ready {};
     struct SoundLoaded {
         RECORD(SoundLoaded)
@@ -62,14 +62,9 @@ struct AudioEventCases {
         RECORD(MusicComplete)
         std::string song_name;
     };
-};
 
-struct AudioEvent : AudioEventCases {
-    UNION(AudioEvent)
-    record::OneOf<AudioEvent, Ready, SoundLoaded, SoundLoadError, CacheMiss, PlaybackComplete, MmlComplete, Error,
-                  PlayingState, MmlPlayingState, MusicPlayingState, MusicPosition, MusicReady, MusicLength, Mp3Cue,
-                  MusicComplete>
-        value;
+    UNION(AudioEvent, Ready, SoundLoaded, SoundLoadError, CacheMiss, PlaybackComplete, MmlComplete, Error, PlayingState,
+          MmlPlayingState, MusicPlayingState, MusicPosition, MusicReady, MusicLength, Mp3Cue, MusicComplete)
 };
 
 }  // namespace vorex

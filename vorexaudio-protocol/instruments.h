@@ -63,7 +63,7 @@ struct LayerSample {
     PitchMode pitchMode = PitchMode::Resample;
 };
 
-struct WavetableSourceCases {
+struct WavetableSource {
     struct Wav {
         RECORD(Wav)
         std::string wavPath;
@@ -77,11 +77,8 @@ struct WavetableSourceCases {
         uint32_t frameCount = 0;
         std::vector<float> samples;
     };
-};
 
-struct WavetableSource : WavetableSourceCases {
-    UNION(WavetableSource)
-    record::OneOf<WavetableSource, Wav, WavAnalyzed, Inline> value;
+    UNION(WavetableSource, Wav, WavAnalyzed, Inline)
 };
 
 struct UnisonSettings {

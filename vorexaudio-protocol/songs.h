@@ -76,15 +76,6 @@ bool song_has_soloed_track(const SongDefinition& song);
 
 /// The table's own spelling of a name, or none.
 template <class T>
-const std::string* find_stored_name_ignore_case(const std::map<std::string, T>& table, std::string_view name);
-template <class T>
-const T* get_by_name_ignore_case(const std::map<std::string, T>& table, std::string_view name);
-template <class T>
-std::vector<std::string> names_sorted_ignore_case(const std::map<std::string, T>& table);
-
-void sort_ignoring_case(std::vector<std::string>& names);
-
-template <class T>
 const std::string* find_stored_name_ignore_case(const std::map<std::string, T>& table, std::string_view name) {
     if (const auto exact = table.find(std::string(name)); exact != table.end()) return &exact->first;
     for (const auto& [stored, _] : table)
@@ -98,6 +89,7 @@ const T* get_by_name_ignore_case(const std::map<std::string, T>& table, std::str
     return stored ? &table.at(*stored) : nullptr;
 }
 
+void sort_ignoring_case(std::vector<std::string>& names);
 template <class T>
 std::vector<std::string> names_sorted_ignore_case(const std::map<std::string, T>& table) {
     std::vector<std::string> names;

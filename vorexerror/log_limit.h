@@ -6,12 +6,13 @@
 
 namespace vorex {
 
-/// Lets the first few lines of a kind pass, and then one a second. For one thread at a time.
+/// Lets the first few lines of a kind pass, and then one a second. For any thread.
 class LogLimit {
 public:
     bool allows() {
         using namespace std::chrono_literals;
         constexpr int at_once = 5;
+        const std::lock_guard hold(lock);
         const auto now = std::chrono::steady_clock::now();
         const auto paid_off = std::max(owed_until, now) + 1s;
         if (paid_off > now + at_once * 1s) return false;
@@ -20,20 +21,8 @@ public:
     }
 
 private:
-    std::chrono::steady_clock::time_point owed_until{};
-};
-
-/// The same for any thread.
-class SharedLogLimit {
-public:
-    bool allows() {
-        const std::lock_guard hold(lock);
-        return limit.allows();
-    }
-
-private:
     std::mutex lock;
-    LogLimit limit;
+    std::chrono::steady_clock::time_point owed_until{};
 };
 
 }  // namespace vorex

@@ -72,22 +72,18 @@ TABLE(GfxCommand::GetImage, FIELD(x1, 1), FIELD(y1, 2), FIELD(x2, 3), FIELD(y2, 
 TABLE(GfxCommand::TextToImage, FIELD(text, 1), FIELD(name, 2), FIELD(font_size, 3), FIELD(font_name, 4),
       FIELD(color, 5));
 TABLE(GfxCommand::ToSpriteSheet, FIELD(output_name, 1), FIELD(source_images, 2));
-TABLE(GfxCommand::EnableSprite, FIELD(id, 1));
-TABLE(GfxCommand::DisableSprite, FIELD(id, 1));
+TABLE(GfxCommand::OneSprite, FIELD(id, 1));
 TABLE(GfxCommand::SetSprite, FIELD(id, 1), FIELD(x, 2), FIELD(y, 3), FIELD(texture, 4), FIELD(frame, 5),
       FIELD(alpha, 6), FIELD(scale, 7), FIELD(scale_to, 16), FIELD(rotate, 8), FIELD(rotate_origin, 17),
       FIELD(flip_x, 9), FIELD(flip_y, 10), FIELD(layer, 11), FIELD(z_order, 12), FIELD(visible, 13), FIELD(solid, 14),
       FIELD(bbox, 15), FIELD(elevation, 18), FIELD(origin, 19));
 TABLE(GfxCommand::MoveSprite, FIELD(id, 1), FIELD(x, 2), FIELD(y, 3));
-TABLE(GfxCommand::HideSprite, FIELD(id, 1));
-TABLE(GfxCommand::ShowSprite, FIELD(id, 1));
 TABLE(GfxCommand::SetSpriteTag, FIELD(id, 1), FIELD(tag, 2));
 TABLE(GfxCommand::SetPalette, FIELD(index, 1), FIELD(r, 2), FIELD(g, 3), FIELD(b, 4), FIELD(a, 5));
 TABLE(GfxCommand::SetColorMode, FIELD(direct, 1));
 TABLE(GfxCommand::SetSpriteAlpha, FIELD(id, 1), FIELD(alpha, 2));
 TABLE(GfxCommand::DefinePattern, FIELD(name, 1), FIELD(steps, 2), FIELD(is_loop, 3));
 TABLE(GfxCommand::SetSpritePattern, FIELD(id, 1), FIELD(pattern, 2));
-TABLE(GfxCommand::DeleteSpritePattern, FIELD(id, 1));
 TABLE(GfxCommand::EmitParticle, FIELD(x, 1), FIELD(y, 2), FIELD(image, 3), FIELD(tag, 4), FIELD(pattern, 5),
       FIELD(ticks_to_live, 6), FIELD(solid, 7));
 TABLE(GfxCommand::CreateShader, FIELD(name, 1), FIELD(wgsl, 2), FIELD(param_slots, 3), FIELD(image_bindings, 4),

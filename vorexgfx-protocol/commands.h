@@ -7,9 +7,7 @@
 
 namespace vorex {
 
-struct GfxCommand;
-
-struct GfxCommandCases {
+struct GfxCommand {
     // Windows and frames
 
     /// With `letterbox`, what lies outside the screen is barred; otherwise the whole display can be drawn on.
@@ -254,15 +252,13 @@ struct GfxCommandCases {
 
     // Sprites
 
-    struct EnableSprite {
-        RECORD(EnableSprite)
+    struct OneSprite {
+        RECORD(OneSprite)
         uint32_t id = 0;
     };
+    struct EnableSprite : OneSprite {};
     /// Removes the sprite; its number starts afresh.
-    struct DisableSprite {
-        RECORD(DisableSprite)
-        uint32_t id = 0;
-    };
+    struct DisableSprite : OneSprite {};
     /// The whole state of a sprite. `bbox`, `origin` and `rotate_origin` are fractions of its size.
     struct SetSprite {
         RECORD(SetSprite)
@@ -287,14 +283,8 @@ struct GfxCommandCases {
         uint32_t id = 0;
         float x = 0, y = 0;
     };
-    struct HideSprite {
-        RECORD(HideSprite)
-        uint32_t id = 0;
-    };
-    struct ShowSprite {
-        RECORD(ShowSprite)
-        uint32_t id = 0;
-    };
+    struct HideSprite : OneSprite {};
+    struct ShowSprite : OneSprite {};
     struct SetSpriteTag {
         RECORD(SetSpriteTag)
         uint32_t id = 0;
@@ -332,10 +322,7 @@ struct GfxCommandCases {
         uint32_t id = 0;
         std::string pattern;
     };
-    struct DeleteSpritePattern {
-        RECORD(DeleteSpritePattern)
-        uint32_t id = 0;
-    };
+    struct DeleteSpritePattern : OneSprite {};
     /// Lives for so many ticks; `pattern` may be empty.
     struct EmitParticle {
         RECORD(EmitParticle)
@@ -556,25 +543,20 @@ struct GfxCommandCases {
         GfxPixelOrder order = {};
     };
     struct Shutdown {};
-};
 
-struct GfxCommand : GfxCommandCases {
-    UNION(GfxCommand)
-    record::OneOf<GfxCommand, CreateWindow, CreateTextWindow, SetWindowTitle, BeginFrame, EndFrame, LoadTexture,
-                  LoadSpriteSheet, CreateTexture, AsImage, FreeTexture, SetTextureFrameSize, SetRenderTarget,
-                  CreateLayer, SetLayer, SetScroll, SetLayerPlane, SetLayerAnimation, FreeLayer, ResetLayers,
-                  DestroyLayer, SceneSnapshot, SceneSnapshotFast, SceneRestore, CreateTilemap, DestroyTilemap, Pset,
-                  Line, Circle, Polygon, SetPolygon, Cls, RasterizeMemoryBuffer, ReadImageData, ReadLayerPixels,
-                  PutImage, GetImage, TextToImage, ToSpriteSheet, EnableSprite, DisableSprite, SetSprite, MoveSprite,
-                  HideSprite, ShowSprite, SetSpriteTag, SetPalette, SetColorMode, SetSpriteAlpha, DefinePattern,
-                  SetSpritePattern, DeleteSpritePattern, EmitParticle, CreateShader, SetSpriteShader,
-                  UpdateSpriteShaderParams, SetLayerShader, UpdateLayerShaderParams, LoadFont, SetFont, EnsureGlyphs,
-                  SetTextWindow, ResetTextWindow, Locate, Print, PrintAt, SetCursor, AddBoundary, DeleteBoundary,
-                  ClearBoundaries, SetMutationBehavior, RegisterMutationCoords, Batch, SpriteStateUpdate,
-                  VirtualGamepadVisible, GamepadMapButton, GamepadResetMappings, PhysicalGamepadEnabled, GamepadRumble,
-                  GamepadDpadMode, GamepadSetButtonImage, GamepadSetAlpha, GamepadSetButtonEnabled,
-                  GamepadSetButtonPosition, StartLineInput, CancelLineInput, VideoFrame, Shutdown>
-        value;
+    UNION(GfxCommand, CreateWindow, CreateTextWindow, SetWindowTitle, BeginFrame, EndFrame, LoadTexture,
+          LoadSpriteSheet, CreateTexture, AsImage, FreeTexture, SetTextureFrameSize, SetRenderTarget, CreateLayer,
+          SetLayer, SetScroll, SetLayerPlane, SetLayerAnimation, FreeLayer, ResetLayers, DestroyLayer, SceneSnapshot,
+          SceneSnapshotFast, SceneRestore, CreateTilemap, DestroyTilemap, Pset, Line, Circle, Polygon, SetPolygon, Cls,
+          RasterizeMemoryBuffer, ReadImageData, ReadLayerPixels, PutImage, GetImage, TextToImage, ToSpriteSheet,
+          EnableSprite, DisableSprite, SetSprite, MoveSprite, HideSprite, ShowSprite, SetSpriteTag, SetPalette,
+          SetColorMode, SetSpriteAlpha, DefinePattern, SetSpritePattern, DeleteSpritePattern, EmitParticle,
+          CreateShader, SetSpriteShader, UpdateSpriteShaderParams, SetLayerShader, UpdateLayerShaderParams, LoadFont,
+          SetFont, EnsureGlyphs, SetTextWindow, ResetTextWindow, Locate, Print, PrintAt, SetCursor, AddBoundary,
+          DeleteBoundary, ClearBoundaries, SetMutationBehavior, RegisterMutationCoords, Batch, SpriteStateUpdate,
+          VirtualGamepadVisible, GamepadMapButton, GamepadResetMappings, PhysicalGamepadEnabled, GamepadRumble,
+          GamepadDpadMode, GamepadSetButtonImage, GamepadSetAlpha, GamepadSetButtonEnabled, GamepadSetButtonPosition,
+          StartLineInput, CancelLineInput, VideoFrame, Shutdown)
 };
 
 }  // namespace vorex

@@ -16,7 +16,7 @@ struct RealAreaRect {
     uint32_t width = 0, height = 0;
 };
 
-struct GfxEventCases {
+struct GfxEvent {
     /// The client shows the game's window now. `cache_manifest` lists the files that it holds already.
     struct Ready {
         RECORD(Ready)
@@ -137,16 +137,11 @@ struct GfxEventCases {
         std::string message;
         std::optional<std::string> friendly_message, operation, hint;
     };
-};
 
-struct GfxEvent : GfxEventCases {
-    UNION(GfxEvent)
-    record::OneOf<GfxEvent, Ready, WindowClosed, WindowResized, RealArea, MobileDetected, KeyDown, KeyUp, MouseMove,
-                  MouseDown, MouseUp, MouseWheel, TypingStarted, TypingFinished, TransitionStarted, TransitionFinished,
-                  FpsUpdate, GamepadConnected, GamepadDisconnected, GamepadAxis, GamepadButton, MutationUpdate,
-                  CacheManifest, CacheMiss, ResourceLoaded, LineInputComplete, LineInputCancelled, PixelsReady, Ack,
-                  Error>
-        value;
+    UNION(GfxEvent, Ready, WindowClosed, WindowResized, RealArea, MobileDetected, KeyDown, KeyUp, MouseMove, MouseDown,
+          MouseUp, MouseWheel, TypingStarted, TypingFinished, TransitionStarted, TransitionFinished, FpsUpdate,
+          GamepadConnected, GamepadDisconnected, GamepadAxis, GamepadButton, MutationUpdate, CacheManifest, CacheMiss,
+          ResourceLoaded, LineInputComplete, LineInputCancelled, PixelsReady, Ack, Error)
 };
 
 }  // namespace vorex

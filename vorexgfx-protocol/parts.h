@@ -23,7 +23,7 @@ struct GfxTileAnimation {
     uint32_t frame_time_ms = 0;
 };
 
-struct GfxBufferOpCases {
+struct GfxBufferOp {
     struct Pset {
         RECORD(Pset)
         int32_t x = 0, y = 0, color = 0;
@@ -49,14 +49,11 @@ struct GfxBufferOpCases {
         RECORD(Cls)
         std::optional<int32_t> color;
     };
+
+    UNION(GfxBufferOp, Pset, Line, Circle, Polygon, Cls)
 };
 
-struct GfxBufferOp : GfxBufferOpCases {
-    UNION(GfxBufferOp)
-    record::OneOf<GfxBufferOp, Pset, Line, Circle, Polygon, Cls> value;
-};
-
-struct GfxStepModeCases {
+struct GfxStepMode {
     struct Duration {
         RECORD(Duration)
         uint64_t ticks = 0;
@@ -66,14 +63,11 @@ struct GfxStepModeCases {
         RECORD(When)
         std::string condition;
     };
+
+    UNION(GfxStepMode, Duration, Completion, When)
 };
 
-struct GfxStepMode : GfxStepModeCases {
-    UNION(GfxStepMode)
-    record::OneOf<GfxStepMode, Duration, Completion, When> value;
-};
-
-struct GfxPatternActionCases {
+struct GfxPatternAction {
     struct Show {};
     struct Hide {};
     struct Disable {};
@@ -91,14 +85,11 @@ struct GfxPatternActionCases {
         RECORD(GotoPattern)
         std::string name;
     };
+
+    UNION(GfxPatternAction, Show, Hide, Disable, Solid, Ghost, Fade, Retag, GotoPattern)
 };
 
-struct GfxPatternAction : GfxPatternActionCases {
-    UNION(GfxPatternAction)
-    record::OneOf<GfxPatternAction, Show, Hide, Disable, Solid, Ghost, Fade, Retag, GotoPattern> value;
-};
-
-struct GfxPatternStepCases {
+struct GfxPatternStep {
     struct Behavior {
         RECORD(Behavior)
         std::string name;
@@ -109,11 +100,8 @@ struct GfxPatternStepCases {
         GfxPatternAction cmd;
         std::optional<std::string> when_condition;
     };
-};
 
-struct GfxPatternStep : GfxPatternStepCases {
-    UNION(GfxPatternStep)
-    record::OneOf<GfxPatternStep, Behavior, Command> value;
+    UNION(GfxPatternStep, Behavior, Command)
 };
 
 /// What changed of a sprite. Binary messages have no room for `scale_to`: a size belongs into `scale`.

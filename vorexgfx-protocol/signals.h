@@ -29,10 +29,8 @@ struct SignalCoordsProto {
 
 /// Without a member it is INTEGER 0.
 struct SignalValueProto {
-    UNION(SignalValueProto)
-    record::OneOf<SignalValueProto, int64_t, double, std::string, Coord2DProto, SignalArrayProto, SignalObjectProto,
-                  SignalCoordsProto>
-        value;
+    UNION(SignalValueProto, int64_t, double, std::string, Coord2DProto, SignalArrayProto, SignalObjectProto,
+          SignalCoordsProto)
 };
 
 /// An entry without a value is left out of the object; a repeated key takes the later value.

@@ -35,10 +35,8 @@ void write_number(std::string& out, double value, bool single);
 
 /// Any JSON value, as it came.
 struct Json {
-    UNION(Json)
-    OneOf<Json, std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, std::vector<Json>,
-          std::map<std::string, Json>>
-        value;
+    UNION(Json, std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, std::vector<Json>,
+          std::map<std::string, Json>)
 };
 
 }  // namespace vorex::record

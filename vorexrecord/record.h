@@ -6,8 +6,7 @@
 //         std::optional<std::string> sound;
 //     };
 //     struct Move {                                  CASES(Move, CASE(Jump, 1), CASE(Duck, 2)).tagged("move");
-//         UNION(Move)
-//         record::OneOf<Move, Jump, Duck> value;
+//         UNION(Move, Jump, Duck)
 //     };
 //     enum class Side : uint8_t { Left, Right };
 //     NAMES(Side, "left", "right");
@@ -30,12 +29,14 @@
 #define FIELD_AS(key, member, ...) \
     record::Field { key, offsetof(Self, member), &record::type_of<decltype(Self::member)>, __VA_ARGS__ }
 
-#define UNION(Name)                           \
-    static const record::Case cases[];        \
-    static const record::Union table;         \
-    Name() = default;                         \
-    template <class Case, class Union = Name> \
-    requires record::is_case<Union, Case> Name(Case&& given) : value(std::forward<Case>(given)) {}
+/// Its member `value` holds one of the cases.
+#define UNION(Name, ...)                                                                           \
+    static const record::Case cases[];                                                             \
+    static const record::Union table;                                                              \
+    Name() = default;                                                                              \
+    template <class Case, class Union = Name>                                                      \
+    requires record::is_case<Union, Case> Name(Case&& given) : value(std::forward<Case>(given)) {} \
+    record::OneOf<Name, __VA_ARGS__> value;
 #define CASES(Name, ...)                                  \
     constexpr record::Case Name::cases[] = {__VA_ARGS__}; \
     constinit const record::Union Name::table =           \

@@ -79,6 +79,13 @@ enum class Form : std::uint8_t {
     bare,     // union: only the value, whose kind tells the case
 };
 
+/// The same table with one thing about it changed.
+template <class Table, class Member>
+constexpr Table with(Table table, Member Table::*member, Member value) {
+    table.*member = value;
+    return table;
+}
+
 struct Record {
     std::string_view name;  // as error texts say it
     std::span<const Field> fields;
@@ -91,19 +98,12 @@ struct Record {
     constexpr Record(std::string_view name, std::span<const Field> fields)
         : name(name), fields(fields), by_number(fields) {}
 
-    /// The same record with one thing about it changed.
-    template <class Member>
-    constexpr Record with(Member Record::*member, Member value) const {
-        auto copy = *this;
-        copy.*member = value;
-        return copy;
-    }
-    constexpr Record as(Form other) const { return with(&Record::form, other); }
-    constexpr Record named(std::string_view other) const { return with(&Record::name, other); }
-    constexpr Record refusing_unknown() const { return with(&Record::refuses_unknown, true); }
-    constexpr Record finished_by(void (*hook)(void*)) const { return with(&Record::finish, hook); }
+    constexpr Record as(Form other) const { return with(*this, &Record::form, other); }
+    constexpr Record named(std::string_view other) const { return with(*this, &Record::name, other); }
+    constexpr Record refusing_unknown() const { return with(*this, &Record::refuses_unknown, true); }
+    constexpr Record finished_by(void (*hook)(void*)) const { return with(*this, &Record::finish, hook); }
     constexpr Record binary_by(void (*hook)(BinaryWriter&, const void*)) const {
-        return with(&Record::write_binary, hook);
+        return with(*this, &Record::write_binary, hook);
     }
 };
 
@@ -129,22 +129,10 @@ struct Union {
 
     constexpr Union(std::string_view name, std::span<const Case> cases) : name(name), cases(cases), by_number(cases) {}
     constexpr Union tagged(std::string_view key, std::string_view beside = {}) const {
-        auto copy = *this;
-        copy.form = Form::tagged;
-        copy.tag = key;
-        copy.content = beside;
-        return copy;
+        return with(with(with(*this, &Union::form, Form::tagged), &Union::tag, key), &Union::content, beside);
     }
-    constexpr Union or_by_place() const {
-        auto copy = *this;
-        copy.tag_by_place = true;
-        return copy;
-    }
-    constexpr Union bare() const {
-        auto copy = *this;
-        copy.form = Form::bare;
-        return copy;
-    }
+    constexpr Union or_by_place() const { return with(*this, &Union::tag_by_place, true); }
+    constexpr Union bare() const { return with(*this, &Union::form, Form::bare); }
 };
 
 enum class Kind : std::uint8_t {

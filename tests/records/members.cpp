@@ -25,7 +25,7 @@ constexpr std::size_t count_members() {
 template <class T>
 void expect_whole() {
     if constexpr (requires { T::table.fields; }) {
-        EXPECT_EQ(T::table.fields.size(), count_members<T>()) << T::table.name;
+        EXPECT_EQ(T::table.fields.size(), count_members<typename T::Self>()) << T::table.name;
     }
 }
 template <class Union, class... Cases>

@@ -13,10 +13,6 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t most_calls_under_way = 1024;
 
-ProductKind kind_of(const IapProduct& product) {
-    return product.productType == ProductType::Consumable ? ProductKind::Consumable : ProductKind::NonConsumable;
-}
-
 /// Whatever happens, the desk must hear of it: a checkout that never starts would hold up its buyer for good.
 Result<PurchaseStart> start_or_fail(IapBackend& backend, const IapProduct& product, const PendingCheckout& earlier,
                                     const std::stop_token& stop) try {
@@ -67,7 +63,7 @@ void Shop::buy(const std::string& user_id, const IapProduct& product, const std:
         return waiter->started(Failure{"too many purchases are being started; try again in a moment"});
 
     const auto checkout = std::make_shared<Checkout>();
-    checkout->sale = {.user_id = user_id, .product_id = product.id, .kind = kind_of(product)};
+    checkout->sale = {.user_id = user_id, .product_id = product.id, .kind = product.productType};
     if (checkout->sale.kind == ProductKind::NonConsumable) {
         auto earlier = store->latest_pending_checkout(user_id, product.id);
         if (!earlier) return waiter->started(Failure{earlier.error()});

@@ -33,7 +33,7 @@ private:
 
     const std::string secret;
     Shop* const shop;
-    SharedLogLimit refusals;
+    LogLimit refusals;
 };
 
 }  // namespace vorex

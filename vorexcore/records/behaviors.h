@@ -7,7 +7,7 @@ namespace vorex {
 enum class CollisionPhase : uint8_t { On, After };
 NAMES(CollisionPhase, "On", "After");
 
-struct BehaviorCmdCases {
+struct BehaviorCmd {
     struct Animate {
         RECORD(Animate)
         TextValue image;
@@ -156,13 +156,10 @@ struct BehaviorCmdCases {
         CollisionPhase phase = {};
         std::string handler;
     };
-};
-struct BehaviorCmd : BehaviorCmdCases {
-    UNION(BehaviorCmd)
-    record::OneOf<BehaviorCmd, Animate, BMove, BVelocity, BBounce, BFriction, BGravity, BAcceleration, BImpulse, BStop,
-                  Path, BAlpha, BElevate, BScale, BRotate, BFlipX, BFlipY, BFollow, BOrbit, BOscillate, BShake, BBlink,
-                  BImage, BOrigin, BShader, Collision>
-        value;
+
+    UNION(BehaviorCmd, Animate, BMove, BVelocity, BBounce, BFriction, BGravity, BAcceleration, BImpulse, BStop, Path,
+          BAlpha, BElevate, BScale, BRotate, BFlipX, BFlipY, BFollow, BOrbit, BOscillate, BShake, BBlink, BImage,
+          BOrigin, BShader, Collision)
 };
 
 /// Whether a number of the command could only be 0, which it mustn't be. Such a behaviour can't be defined.

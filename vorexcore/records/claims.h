@@ -31,7 +31,6 @@ struct JwtClaims {
 /// What a checked token says of a player. The name is the display name, or the user name where there is none.
 struct PlayerIdentity {
     std::string sub, name;
-    std::optional<std::string> test_room_id;
     bool premium = false;
 };
 

@@ -25,7 +25,6 @@ TABLE(VariableInfo, FIELD(name), FIELD(value), FIELD(var_type), FIELD(scope));
 TABLE(ThreadInfo, FIELD(id), FIELD(name), FIELD(depth), FIELD(variable_count));
 TABLE(DebugEvent::Stopped, FIELD(reason), FIELD(file), FIELD(line), FIELD(column), FIELD(source_line));
 TABLE(DebugEvent::BreakpointSet, FIELD(file), FIELD(line), FIELD(success));
-TABLE(DebugEvent::BreakpointCleared, FIELD(file), FIELD(line));
 TABLE(DebugEvent::Breakpoints, FIELD(breakpoints));
 TABLE(DebugEvent::Variable, FIELD(name), FIELD(value), FIELD(var_type), FIELD(found));
 TABLE(DebugEvent::Variables, FIELD(variables));

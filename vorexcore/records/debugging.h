@@ -4,7 +4,7 @@
 
 namespace vorex {
 
-struct DebugCommandCases {
+struct DebugCommand {
     struct SetBreakpoint {
         RECORD(SetBreakpoint)
         std::optional<std::string> file;
@@ -35,16 +35,12 @@ struct DebugCommandCases {
     struct GetCallStack {};
     struct GetThreads {};
     struct Kill {};
+
+    UNION(DebugCommand, SetBreakpoint, ClearBreakpoint, ListBreakpoints, Continue, StepInto, StepOver, StepOut, Pause,
+          Inspect, Find, GetLocals, GetGlobals, GetAllVariables, GetCallStack, GetThreads, Kill)
 };
 
-struct DebugCommand : DebugCommandCases {
-    UNION(DebugCommand)
-    record::OneOf<DebugCommand, SetBreakpoint, ClearBreakpoint, ListBreakpoints, Continue, StepInto, StepOver, StepOut,
-                  Pause, Inspect, Find, GetLocals, GetGlobals, GetAllVariables, GetCallStack, GetThreads, Kill>
-        value;
-};
-
-struct StopReasonCases {
+struct StopReason {
     struct Breakpoint {};
     struct Step {};
     struct Pause {};
@@ -53,11 +49,8 @@ struct StopReasonCases {
         RECORD(Exception)
         std::string message;
     };
-};
 
-struct StopReason : StopReasonCases {
-    UNION(StopReason)
-    record::OneOf<StopReason, Breakpoint, Step, Pause, Entry, Exception> value;
+    UNION(StopReason, Breakpoint, Step, Pause, Entry, Exception)
 };
 
 struct BreakpointInfo {
@@ -84,7 +77,7 @@ struct ThreadInfo {
     uint64_t depth = 0, variable_count = 0;
 };
 
-struct DebugEventCases {
+struct DebugEvent {
     struct Stopped {
         RECORD(Stopped)
         StopReason reason;
@@ -99,11 +92,7 @@ struct DebugEventCases {
         uint64_t line = 0;
         bool success = false;
     };
-    struct BreakpointCleared {
-        RECORD(BreakpointCleared)
-        std::optional<std::string> file;
-        uint64_t line = 0;
-    };
+    struct BreakpointCleared : BreakpointInfo {};
     struct Breakpoints {
         RECORD(Breakpoints)
         std::vector<BreakpointInfo> breakpoints;
@@ -133,13 +122,9 @@ struct DebugEventCases {
         RECORD(Error)
         std::string message;
     };
-};
 
-struct DebugEvent : DebugEventCases {
-    UNION(DebugEvent)
-    record::OneOf<DebugEvent, Stopped, Resumed, BreakpointSet, BreakpointCleared, Breakpoints, Variable, Variables,
-                  CallStack, Threads, Terminated, Error>
-        value;
+    UNION(DebugEvent, Stopped, Resumed, BreakpointSet, BreakpointCleared, Breakpoints, Variable, Variables, CallStack,
+          Threads, Terminated, Error)
 };
 
 }  // namespace vorex

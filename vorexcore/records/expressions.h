@@ -14,9 +14,8 @@ NAMES(BinOp, "Add", "Sub", "Mul", "Div", "IntDiv", "Mod", "Pow", "Eq", "Ne", "Lt
 namespace saved {
 
 struct NamedExpr;
-struct Expr;
 
-struct ExprCases {
+struct Expr {
     struct Number {
         RECORD(Number)
         double value{};
@@ -83,12 +82,9 @@ struct ExprCases {
         BinOp op = {};
         record::Box<Expr> left, right;
     };
-};
-struct Expr : ExprCases {
-    UNION(Expr)
-    record::OneOf<Expr, Number, String, Var, Deref, Range, Coordinate, Mutation, FuncCall, AsyncCall, MemberAccess,
-                  Index, ObjectLiteral, ArrayLiteral, Unary, Binary>
-        value;
+
+    UNION(Expr, Number, String, Var, Deref, Range, Coordinate, Mutation, FuncCall, AsyncCall, MemberAccess, Index,
+          ObjectLiteral, ArrayLiteral, Unary, Binary)
 };
 
 struct NamedExpr {
@@ -97,7 +93,7 @@ struct NamedExpr {
     Expr value;
 };
 
-struct CaseExprCases {
+struct CaseExpr {
     struct Value {
         RECORD(Value)
         Expr value;
@@ -111,10 +107,8 @@ struct CaseExprCases {
         BinOp op = {};
         Expr expr;
     };
-};
-struct CaseExpr : CaseExprCases {
-    UNION(CaseExpr)
-    record::OneOf<CaseExpr, Value, Range, Is> value;
+
+    UNION(CaseExpr, Value, Range, Is)
 };
 
 }  // namespace saved

@@ -7,7 +7,8 @@
 
 namespace vorex {
 
-struct ClientRequestCases {
+/// About the connection.
+struct ClientRequest {
     struct Ready {
         RECORD(Ready)
         std::optional<std::map<std::string, CacheEntry>> cache_manifest;
@@ -19,18 +20,15 @@ struct ClientRequestCases {
         std::string _name;
     };
     struct Leave {};
-};
 
-/// About the connection.
-struct ClientRequest : ClientRequestCases {
-    UNION(ClientRequest)
-    record::OneOf<ClientRequest, Ready, Stop, Join, Leave> value;
+    UNION(ClientRequest, Ready, Stop, Join, Leave)
 };
 
 enum class VfsMode : uint8_t { Url, Memory, MemoryWithFallback };
 NAMES(VfsMode, "url", "memory", "memory_with_fallback");
 
-struct InboundMessageCases {
+/// For the program in the player's slot. What a client says of purchases grants nothing: only the store's records do.
+struct InboundMessage {
     struct Gfx {
         RECORD(Gfx)
         GfxEvent event;
@@ -131,16 +129,10 @@ struct InboundMessageCases {
         std::optional<std::vector<std::string>> names;
         std::optional<std::string> error;
     };
-};
 
-/// For the program in the player's slot. What a client says of purchases grants nothing: only the store's records do.
-struct InboundMessage : InboundMessageCases {
-    UNION(InboundMessage)
-    record::OneOf<InboundMessage, Gfx, Audio, LineInput, Debug, PreloadFile, ClearVfsCache, SetVfsMode, Quit, NetJoin,
-                  NetLeave, NetClientSignalAck, PurchaseProducts, PurchaseComplete, PurchaseRestoreComplete,
-                  PurchaseLoginRequired, PurchaseLoginComplete, PurchaseLogoutComplete, VfsWritten, VfsData,
-                  VfsExistsResult, VfsDeleted, VfsFileList>
-        value;
+    UNION(InboundMessage, Gfx, Audio, LineInput, Debug, PreloadFile, ClearVfsCache, SetVfsMode, Quit, NetJoin, NetLeave,
+          NetClientSignalAck, PurchaseProducts, PurchaseComplete, PurchaseRestoreComplete, PurchaseLoginRequired,
+          PurchaseLoginComplete, PurchaseLogoutComplete, VfsWritten, VfsData, VfsExistsResult, VfsDeleted, VfsFileList)
 };
 
 }  // namespace vorex

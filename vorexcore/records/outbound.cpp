@@ -42,10 +42,7 @@ TABLE(OutboundMessage::ServerBroadcast, FIELD(message), FIELD(kind));
 TABLE(OutboundMessage::PurchaseNew, FIELD(product_id));
 TABLE(OutboundMessage::PurchaseLogin, FIELD(token, omit));
 TABLE(OutboundMessage::VfsWrite, FIELD(path), FIELD(content), FIELD(slot, omit));
-TABLE(OutboundMessage::VfsRead, FIELD(path), FIELD(slot, omit));
-TABLE(OutboundMessage::VfsReadBinary, FIELD(path), FIELD(slot, omit));
-TABLE(OutboundMessage::VfsExists, FIELD(path), FIELD(slot, omit));
-TABLE(OutboundMessage::VfsDelete, FIELD(path), FIELD(slot, omit));
+TABLE(OutboundMessage::OneFile, FIELD(path), FIELD(slot, omit));
 TABLE(OutboundMessage::VfsList, FIELD(path, omit), FIELD(slot, omit));
 CASES(OutboundMessage, CASE_AS("gfx", Gfx), CASE_AS("audio", Audio), CASE_AS("print", Print), CASE_AS("error", Error),
       CASE_AS("request_input", RequestInput), CASE_AS("exit", Exit), CASE_AS("schedule_timer", ScheduleTimer),

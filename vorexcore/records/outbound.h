@@ -8,10 +8,8 @@ namespace vorex {
 
 /// What a shared data field of the multiplayer state holds.
 struct NetValue {
-    UNION(NetValue)
-    record::OneOf<NetValue, int64_t, double, std::string, bool, std::vector<NetValue>, std::map<std::string, NetValue>,
-                  std::monostate, record::Written>
-        value;
+    UNION(NetValue, int64_t, double, std::string, bool, std::vector<NetValue>, std::map<std::string, NetValue>,
+          std::monostate, record::Written)
 };
 
 struct CoordPair {
@@ -21,10 +19,8 @@ struct CoordPair {
 
 /// An argument of a signal, tagged with its kind so that 5 and 5.0 stay apart.
 struct WireArg {
-    UNION(WireArg)
-    record::OneOf<WireArg, int64_t, double, std::string, CoordPair, std::vector<CoordPair>, std::vector<WireArg>,
-                  std::map<std::string, WireArg>>
-        value;
+    UNION(WireArg, int64_t, double, std::string, CoordPair, std::vector<CoordPair>, std::vector<WireArg>,
+          std::map<std::string, WireArg>)
 };
 
 /// Which input a client is asked to send.
@@ -43,7 +39,8 @@ struct PlayerInfo {
     std::map<std::string, NetValue> custom_data;
 };
 
-struct OutboundMessageCases {
+/// Graphics and audio commands usually go as binary frames, everything else as text.
+struct OutboundMessage {
     struct Gfx {
         RECORD(Gfx)
         GfxCommand cmd;
@@ -151,42 +148,25 @@ struct OutboundMessageCases {
         std::string path, content;
         std::optional<uint8_t> slot;
     };
-    struct VfsRead {
-        RECORD(VfsRead)
+    struct OneFile {
+        RECORD(OneFile)
         std::string path;
         std::optional<uint8_t> slot;
     };
-    struct VfsReadBinary {
-        RECORD(VfsReadBinary)
-        std::string path;
-        std::optional<uint8_t> slot;
-    };
-    struct VfsExists {
-        RECORD(VfsExists)
-        std::string path;
-        std::optional<uint8_t> slot;
-    };
-    struct VfsDelete {
-        RECORD(VfsDelete)
-        std::string path;
-        std::optional<uint8_t> slot;
-    };
+    struct VfsRead : OneFile {};
+    struct VfsReadBinary : OneFile {};
+    struct VfsExists : OneFile {};
+    struct VfsDelete : OneFile {};
     struct VfsList {
         RECORD(VfsList)
         std::optional<std::string> path;
         std::optional<uint8_t> slot;
     };
-};
 
-/// Graphics and audio commands usually go as binary frames, everything else as text.
-struct OutboundMessage : OutboundMessageCases {
-    UNION(OutboundMessage)
-    record::OneOf<OutboundMessage, Gfx, Audio, Print, Error, RequestInput, Exit, ScheduleTimer, ClearTimer, Debug,
-                  NetJoined, NetPlayerJoined, NetPlayerLeft, NetHostChanged, NetStateUpdate, NetHostDataUpdate,
-                  NetRoomFull, NetError, NetProgramTerminated, ClientSignal, ServerBroadcast, PurchaseNew,
-                  PurchaseRestore, PurchaseLogin, PurchaseLogout, VfsWrite, VfsRead, VfsReadBinary, VfsExists,
-                  VfsDelete, VfsList>
-        value;
+    UNION(OutboundMessage, Gfx, Audio, Print, Error, RequestInput, Exit, ScheduleTimer, ClearTimer, Debug, NetJoined,
+          NetPlayerJoined, NetPlayerLeft, NetHostChanged, NetStateUpdate, NetHostDataUpdate, NetRoomFull, NetError,
+          NetProgramTerminated, ClientSignal, ServerBroadcast, PurchaseNew, PurchaseRestore, PurchaseLogin,
+          PurchaseLogout, VfsWrite, VfsRead, VfsReadBinary, VfsExists, VfsDelete, VfsList)
 };
 
 }  // namespace vorex

@@ -6,7 +6,7 @@ namespace vorex {
 
 struct PatternStep;
 
-struct StepModeCases {
+struct StepMode {
     struct Duration {
         RECORD(Duration)
         saved::Expr value;
@@ -20,13 +20,11 @@ struct StepModeCases {
         RECORD(DurationWhen)
         saved::Expr duration, condition;
     };
-};
-struct StepMode : StepModeCases {
-    UNION(StepMode)
-    record::OneOf<StepMode, Duration, Completion, When, DurationWhen> value;
+
+    UNION(StepMode, Duration, Completion, When, DurationWhen)
 };
 
-struct PatternCommandCases {
+struct PatternCommand {
     struct Show {};
     struct Hide {};
     struct Disable {};
@@ -49,10 +47,8 @@ struct PatternCommandCases {
         saved::Expr name;
         bool sync = false;
     };
-};
-struct PatternCommand : PatternCommandCases {
-    UNION(PatternCommand)
-    record::OneOf<PatternCommand, Show, Hide, Disable, Solid, Ghost, Fade, Retag, GotoPattern, Event> value;
+
+    UNION(PatternCommand, Show, Hide, Disable, Solid, Ghost, Fade, Retag, GotoPattern, Event)
 };
 
 struct PatternBranch {
@@ -67,7 +63,8 @@ struct PatternCase {
     std::vector<PatternStep> steps;
 };
 
-struct PatternStepCases {
+/// `If` and `Select` are decided when the pattern is defined or loaded; only the other three run.
+struct PatternStep {
     struct Behavior {
         RECORD(Behavior)
         saved::Expr name;
@@ -94,11 +91,8 @@ struct PatternStepCases {
         std::vector<PatternCase> cases;
         std::optional<std::vector<PatternStep>> else_body;
     };
-};
-/// `If` and `Select` are decided when the pattern is defined or loaded; only the other three run.
-struct PatternStep : PatternStepCases {
-    UNION(PatternStep)
-    record::OneOf<PatternStep, Behavior, Command, WaitFor, If, Select> value;
+
+    UNION(PatternStep, Behavior, Command, WaitFor, If, Select)
 };
 
 struct SavedPattern {

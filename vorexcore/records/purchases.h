@@ -25,8 +25,7 @@ struct LoginCmd {
 struct LogoutCmd {};
 
 struct IapCommandProto {
-    UNION(IapCommandProto)
-    record::OneOf<IapCommandProto, PurchaseNewCmd, RestoreCmd, LoginCmd, LogoutCmd> value;
+    UNION(IapCommandProto, PurchaseNewCmd, RestoreCmd, LoginCmd, LogoutCmd)
 };
 
 struct IapProductsEvent {
@@ -76,10 +75,8 @@ struct IapLogoutCompleteEvent {
 };
 
 struct IapEventProto {
-    UNION(IapEventProto)
-    record::OneOf<IapEventProto, IapProductsEvent, IapCheckoutEvent, IapPurchaseCompleteEvent, IapRestoreCompleteEvent,
-                  IapErrorEvent, IapLoginRequiredEvent, IapLoginCompleteEvent, IapLogoutCompleteEvent>
-        value;
+    UNION(IapEventProto, IapProductsEvent, IapCheckoutEvent, IapPurchaseCompleteEvent, IapRestoreCompleteEvent,
+          IapErrorEvent, IapLoginRequiredEvent, IapLoginCompleteEvent, IapLogoutCompleteEvent)
 };
 
 }  // namespace vorex

@@ -4,7 +4,8 @@
 
 namespace vorex {
 
-struct VariantValueCases {
+/// A number. It may be drawn anew for each sprite, or be a parameter that the sprite can give.
+struct VariantValue {
     struct Fixed {
         RECORD(Fixed)
         double value = 0;
@@ -26,14 +27,11 @@ struct VariantValueCases {
         std::string name;
         double default_ = 0;
     };
-};
-/// A number. It may be drawn anew for each sprite, or be a parameter that the sprite can give.
-struct VariantValue : VariantValueCases {
-    UNION(VariantValue)
-    record::OneOf<VariantValue, Fixed, Variance, VarianceInt, ParamRef> value;
+
+    UNION(VariantValue, Fixed, Variance, VarianceInt, ParamRef)
 };
 
-struct TextValueCases {
+struct TextValue {
     struct Fixed {
         RECORD(Fixed)
         std::string value;
@@ -42,13 +40,11 @@ struct TextValueCases {
         RECORD(ParamRef)
         std::string name, default_;
     };
-};
-struct TextValue : TextValueCases {
-    UNION(TextValue)
-    record::OneOf<TextValue, Fixed, ParamRef> value;
+
+    UNION(TextValue, Fixed, ParamRef)
 };
 
-struct CoordValueCases {
+struct CoordValue {
     struct Components {
         RECORD(Components)
         VariantValue x, y;
@@ -60,13 +56,12 @@ struct CoordValueCases {
         double default_x = 0, default_y = 0;
         std::optional<double> default_z;
     };
-};
-struct CoordValue : CoordValueCases {
-    UNION(CoordValue)
-    record::OneOf<CoordValue, Components, ParamRef> value;
+
+    UNION(CoordValue, Components, ParamRef)
 };
 
-struct ParamValueCases {
+/// What a parameter holds. A sprite's own value must be of the default's kind.
+struct ParamValue {
     struct Number {
         RECORD(Number)
         double value = 0;
@@ -80,11 +75,8 @@ struct ParamValueCases {
         double x = 0, y = 0;
         std::optional<double> z;
     };
-};
-/// What a parameter holds. A sprite's own value must be of the default's kind.
-struct ParamValue : ParamValueCases {
-    UNION(ParamValue)
-    record::OneOf<ParamValue, Number, Text, Coord> value;
+
+    UNION(ParamValue, Number, Text, Coord)
 };
 
 }  // namespace vorex

@@ -63,7 +63,7 @@ struct ServerState {
 
     std::shared_ptr<TrafficCounters> traffic = std::make_shared<TrafficCounters>();
     Replaceable<BandwidthCap> bandwidth_cap;
-    SharedLogLimit refused_players;  // who may join is always logged
+    LogLimit refused_players;  // who may join is always logged
 
     // Fixed, too. They go first, since the shop's thread uses the game.
     std::shared_ptr<Shop> shop;                     // empty without a catalogue

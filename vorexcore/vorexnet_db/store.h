@@ -13,6 +13,7 @@
 
 #include "vorexchannel/in_common.h"
 #include "vorexcore/exec/loader.h"
+#include "vorexcore/records/catalog.h"
 #include "vorexcore/vorexnet_db/connections.h"
 #include "vorexcore/vorexnet_db/driver.h"
 #include "vorexcore/vorexnet_db/shared_commits.h"
@@ -37,7 +38,7 @@ struct BandwidthSnapshot {
     std::int64_t ts_secs = 0, total = 0;
 };
 
-enum class ProductKind : std::uint8_t { Consumable, NonConsumable };
+using ProductKind = ProductType;
 
 struct PurchaseRow {
     std::string user_id, product_id;

@@ -5,7 +5,7 @@
 
 namespace vorex {
 
-struct VideoCommandCases {
+struct VideoCommand {
     /// The one request. `data` is a data URL, left out when the engine holds the content of that hash.
     struct LoadVideo {
         RECORD(LoadVideo)
@@ -36,14 +36,11 @@ struct VideoCommandCases {
         std::string name;
         double seconds = 0;
     };
+
+    UNION(VideoCommand, LoadVideo, Play, Pause, Resume, Stop, Seek)
 };
 
-struct VideoCommand : VideoCommandCases {
-    UNION(VideoCommand)
-    record::OneOf<VideoCommand, LoadVideo, Play, Pause, Resume, Stop, Seek> value;
-};
-
-struct VideoEventCases {
+struct VideoEvent {
     struct Ready {};
     struct VideoLoaded {
         RECORD(VideoLoaded)
@@ -65,11 +62,8 @@ struct VideoEventCases {
         RECORD(VideoError)
         std::string name, message;
     };
-};
 
-struct VideoEvent : VideoEventCases {
-    UNION(VideoEvent)
-    record::OneOf<VideoEvent, Ready, VideoLoaded, VideoLoadError, VideoFinished, VideoError> value;
+    UNION(VideoEvent, Ready, VideoLoaded, VideoLoadError, VideoFinished, VideoError)
 };
 
 using VideoBackend = MediaBackend<VideoCommand, VideoEvent>;

@@ -56,8 +56,7 @@ struct ControlCommand {
         RECORD(Broadcast)
         std::string message, message_type = "system";
     };
-    UNION(ControlCommand)
-    record::OneOf<ControlCommand, Kick, Broadcast> value;
+    UNION(ControlCommand, Kick, Broadcast)
 };
 TABLE(ControlCommand::Kick, FIELD(slot));
 TABLE(ControlCommand::Broadcast, FIELD(message), FIELD(message_type, record::defaulted));

@@ -26,7 +26,7 @@ std::shared_ptr<Conversation> refuse(Outbox& outbox, OutboundMessage reason) {
 }
 
 std::shared_ptr<Conversation> admit_player(const Newcomer& newcomer, const std::shared_ptr<Outbox>& outbox,
-                                           SharedLogLimit& refusals) {
+                                           LogLimit& refusals) {
     OpenConnection open(newcomer.traffic);
     const auto identity = validate_player_token(*newcomer.jwt, newcomer.token, newcomer.name);
     const bool is_logged = identity || refusals.allows();

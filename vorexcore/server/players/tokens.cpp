@@ -76,8 +76,7 @@ Result<PlayerIdentity> identity(const JwtSettings& settings, const std::optional
     const auto claims = TRY(verify_token(settings, *token).in("INVALID_TOKEN: "));
     if (!may(claims.features)) return Failure{refusal};
     const auto display_name = claims.displayName.value_or("");
-    return PlayerIdentity{claims.sub, display_name.empty() ? claims.username : display_name, claims.testRoomId,
-                          claims.features.premium};
+    return PlayerIdentity{claims.sub, display_name.empty() ? claims.username : display_name, claims.features.premium};
 }
 
 }  // namespace
