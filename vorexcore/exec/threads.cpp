@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <ctime>
 #include <exception>
 #include <system_error>
@@ -27,18 +28,35 @@ std::size_t left_by(const Program& program, std::size_t threads) {
     return threads < most_reserved ? reserve_of_host : all;
 }
 
-/// How long a thread has been at something.
+/// How long a thread has been at something. Whoever gets no processor for a while isn't at it.
 class Turn {
 public:
     void begin() {
         pthread_getcpuclockid(pthread_self(), &clock);
-        begun = Clock::now();
         computed_before = computed();
+        first_wait = Clock::time_point::max();
+        has_begun = true;
     }
-    bool is_over() const {
-        return begun && (Clock::now() - *begun >= ThreadTable::longest_wait ||
-                         computed() - computed_before >= ThreadTable::longest_turn);
+    void end() { has_begun = false; }
+    bool is_over(std::chrono::nanoseconds longest_wait) const {
+        if (!has_begun) return false;
+        return computed() - computed_before >= ThreadTable::longest_turn ||
+               (waits && Clock::now() >= first_wait.load() + longest_wait);
     }
+
+    /// Notes when the thread that made it waits.
+    class Waits : WaitingHook {
+    public:
+        explicit Waits(Turn& turn) : turn(turn) {}
+
+    private:
+        void lend() noexcept override {
+            if (turn.first_wait.load() == Clock::time_point::max()) turn.first_wait = Clock::now();
+            turn.waits = true;
+        }
+        void take_back() noexcept override { turn.waits = false; }
+        Turn& turn;
+    };
 
 private:
     std::chrono::nanoseconds computed() const {
@@ -46,9 +64,11 @@ private:
         clock_gettime(clock, &time);
         return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
     }
-    std::optional<Clock::time_point> begun;
+    bool has_begun = false;
     clockid_t clock{};
     std::chrono::nanoseconds computed_before{};
+    std::atomic<bool> waits = false;
+    std::atomic<Clock::time_point> first_wait = Clock::time_point();
 };
 
 }  // namespace
@@ -73,6 +93,7 @@ struct ThreadTable::Run {
         if (asked.stopped()) return;
         try {
             const ExecContext::Running running(*context);
+            const Turn::Waits waits(turn);
             body(*context, asked);
             close_taken_handles(*context);
         } catch (const std::exception& fault) { report_exception(*context, fault); }
@@ -82,7 +103,7 @@ struct ThreadTable::Run {
         if (!interval || asked.stopped() || context->stopped()) return false;
         tick = *interval < Time::max() - tick ? tick + *interval : Time::max();
         if (tick < Clock::now()) tick = time_after(*interval);
-        turn = {};
+        turn.end();
         return true;
     }
 };
@@ -122,7 +143,8 @@ ThreadTable::Time ThreadTable::begin_what_is_due() {
     const auto now = Clock::now();
     while (!later.empty() && later.begin()->first <= now) stand_in_line(later.extract(later.begin()).mapped());
     for (auto& [number, line] : lines)
-        if (!line.others.empty() && line.first->turn.is_over()) begin_next(line);
+        if (!line.others.empty() && line.first->turn.is_over(line.first->lasts ? frame : longest_wait))
+            begin_next(line);
     const Time next_tick = later.empty() ? Time::max() : later.begin()->first;
     return in_lines > 0 ? std::min(next_tick, now + longest_turn) : next_tick;
 }

@@ -22,14 +22,14 @@ namespace vorex {
 /// start() is given beyond that runs when one of them has ended.
 ///
 /// What is given the same line begins in the order in which it was started. Each has its turn until it ends, sleeps or
-/// has computed for `longest_turn`. It keeps that while it waits for a file, an engine or the processor, for
-/// `longest_wait` at most.
+/// has computed for `longest_turn`. It keeps that while it gets no processor, and while it waits for a file or an
+/// engine, for `longest_wait` at most; a timer for one frame, since others move what players see.
 class ThreadTable {
 public:
     static constexpr std::size_t most_at_once = 500;
     static constexpr std::size_t most_on_their_own = 1000;  // beside those: threads that last, and timers
     static constexpr std::size_t most_waiting = 100'000;    // what comes beyond is dropped, with a warning
-    static constexpr std::chrono::milliseconds longest_turn{5}, longest_wait{200};
+    static constexpr std::chrono::milliseconds longest_turn{5}, longest_wait{200}, frame{16};
     /// `asked` is given by stop(), at the latest.
     using Body = std::function<void(ExecContext& context, const std::stop_token& asked)>;
     enum class Stop : std::uint8_t { at_next_statement, when_asked };  // the latter: the body looks at `asked` itself
