@@ -1,9 +1,6 @@
 #include "vorexcore/exec/program.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <system_error>
 

@@ -72,29 +72,27 @@ std::string Guard::sides_text() const {
 }
 
 /// Reports under the name what stands against it; `unsatisfied` says in which words.
-static bool admits(ExecContext& context, std::string_view statement, const Guard& guard, Report unsatisfied,
-                   std::string_view name) {
-    if (guard.fault) {
-        context.report(statement, *guard.fault, {guard.faulty_word});
-        return false;
+static Admission check(ExecContext& context, std::string_view statement, const Guard* guard, Report unsatisfied,
+                       std::string_view name, const auto& make_lock) {
+    if (!guard) return {true};
+    if (guard->fault) {
+        context.report(statement, *guard->fault, {guard->faulty_word});
+    } else if (guard->admits(side_of(context.program))) {
+        return {true, guard->once ? Once{make_lock(), guard->fails} : Once()};
+    } else if (guard->fails) {
+        context.report(statement, unsatisfied, {guard->sides_text(), name});
     }
-    if (guard.admits(side_of(context.program))) return true;
-    if (guard.fails) context.report(statement, unsatisfied, {guard.sides_text(), name});
-    return false;
+    return {};
 }
 
 Admission check_guard(ExecContext& context, std::string_view statement, const Guard* guard) {
-    if (!guard) return {true};
-    if (!admits(context, statement, *guard, Report::guard_not_satisfied, "")) return {};
-    if (!guard->once) return {true};
-    return {true, {std::make_shared<std::atomic<bool>>(false), guard->fails}};
+    return check(context, statement, guard, Report::guard_not_satisfied, "",
+                 [] { return std::make_shared<std::atomic<bool>>(false); });
 }
 
 Admission check_call_guard(ExecContext& context, std::string_view name, const Guard* guard) {
-    if (!guard) return {true};
-    if (!admits(context, "CALL", *guard, Report::guard_not_satisfied_call, name)) return {};
-    if (!guard->once) return {true};
-    return {true, {context.program.once_lock(name), guard->fails}};
+    return check(context, "CALL", guard, Report::guard_not_satisfied_call, name,
+                 [&] { return context.program.once_lock(name); });
 }
 
 }  // namespace vorex

@@ -1,6 +1,5 @@
 #include "vorexcore/exec/threads.h"
 
-#include <fmt/format.h>
 #include <pthread.h>
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 
 #include "vorexcore/exec/events.h"
 #include "vorexcore/exec/random.h"

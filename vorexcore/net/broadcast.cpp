@@ -1,6 +1,5 @@
 // What the players' clients are sent, and who gets it.
 #include <algorithm>
-#include <tuple>
 #include <unordered_map>
 
 #include "vorexcore/net/net_state.h"

@@ -6,7 +6,6 @@
 namespace vorex {
 
 using Clock = std::chrono::steady_clock;
-using C = GfxCommand;
 
 NetState::NetState(RoomConfig given, std::shared_ptr<SpriteWorld> world)
     : config(std::move(given)),
