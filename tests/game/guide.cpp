@@ -94,7 +94,7 @@ std::string example_with(const std::string& words, const std::string& from, cons
     for (auto [kind, text] : examples()) {
         if (text.find(words) == text.npos) continue;
         if (const auto at = text.find(from); at != text.npos) text.replace(at, from.size(), to);
-        return text + more + stay;
+        return text + more + "\nIF NOT ME.ISHOST THEN EVENT CLIENT ME.SLOT \"Say\" (\"ready\")" + stay;
     }
     ADD_FAILURE() << words;
     return {};
@@ -103,6 +103,7 @@ std::string example_with(const std::string& words, const std::string& from, cons
 TEST(BasicGuide, losesNoLineOfAChat) {
     RunningServer server(example_with("SUB Tell()", "HOST.newest = ", "HOST.newest = HOST.newest + ", ""));
     Player ann(server, "Ann"), bob(server, "Bob");
+    for (Player* player : {&ann, &bob}) EXPECT_EQ(player->hear(), "ready");
     for (const char* line : {"a", "b", "c", "d"}) ann.signal_own("chat", {{std::string(line)}});
     ann.await("Ann: aAnn: bAnn: cAnn: d");
     bob.signal_own("chat", {{std::string("e")}});
@@ -122,9 +123,11 @@ CALL EVENT Earn() AS "earn")"));
         return player.hear();
     };
     Player first(server, "Ann");
+    EXPECT_EQ(first.hear(), "ready");
     EXPECT_EQ(earn(first, 10), "11");
     {
         Player second(server, "Ann");
+        EXPECT_EQ(second.hear(), "ready");
         EXPECT_EQ(earn(second, 100), "112");
     }
     EXPECT_EQ(earn(first, 1000), "1112");

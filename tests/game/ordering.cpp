@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include "running_server.h"
+#include "tests/support/program.h"
 
 namespace vorex {
 namespace {
@@ -29,6 +30,7 @@ END SUB
 CALL EVENT Note() AS "note"
 CALL EVENT Clear() AS "clear"
 CALL EVENT Ask() AS "ask"
+SAVETEXT "ready", ""
 DO
 LOOP)"},
     {"VorexBasic2", "main.vorex", R"(
@@ -45,6 +47,7 @@ END FUNCTION
 CALL EVENT Note, "note"
 CALL EVENT Clear, "clear"
 CALL EVENT Ask, "ask"
+SAVETEXT "ready", ""
 WHILE TRUE
 WEND)"},
     {"Python", "main.py", R"(
@@ -54,18 +57,21 @@ def ask(): vorex.event("Say", args=["".join(f"{n} " for n in all)], target="clie
 vorex.call_event(lambda n: all.append(n), "note")
 vorex.call_event(lambda: all.clear(), "clear")
 vorex.call_event(ask, "ask")
+with open("ready", "w"): pass
 while True: pass)"},
     {"Luau", "main.luau", R"lua(
 local all = {}
 vorex.call_event(function(n) table.insert(all, `{n} `) end, "note")
 vorex.call_event(function() all = {} end, "clear")
 vorex.call_event(function() vorex.event("Say", { args = { table.concat(all) }, target = "client", slot = 1 }) end, "ask")
+vorex.save_text("ready", "")
 while true do end)lua"},
     {"JavaScript", "main.js", R"js(
 let all = [];
 vorex.call_event((n) => { all.push(`${n} `); }, "note");
 vorex.call_event(() => { all = []; }, "clear");
 vorex.call_event(() => { vorex.event("Say", { args: [all.join("")], target: "client", slot: 1 }); }, "ask");
+vorex.save_text("ready", "");
 while (true);)js"},
 };
 
@@ -74,6 +80,7 @@ INSTANTIATE_TEST_SUITE_P(InEachLanguage, Ordering, testing::ValuesIn(versions), 
 
 TEST_P(Ordering, isThatOfTheEvents) {
     RunningServer server(Files{{GetParam().main_file, GetParam().text}});
+    ASSERT_TRUE(eventually([&] { return server.saved("ready").has_value(); }));
     Player ann(server, "Ann");
     for (const int burst : {2, 30, 2, 2, 30, 2, 2, 2, 30, 2}) {
         std::string expected;

@@ -30,12 +30,6 @@ std::size_t left_by(const Program& program, std::size_t threads) {
 /// How long a thread has been at something. Whoever gets no processor for a while isn't at it.
 class Turn {
 public:
-    void begin() {
-        pthread_getcpuclockid(pthread_self(), &clock);
-        computed_before = computed();
-        first_wait = Clock::time_point::max();
-        has_begun = true;
-    }
     void end() { has_begun = false; }
     bool is_over(std::chrono::nanoseconds longest_wait) const {
         if (!has_begun) return false;
@@ -43,10 +37,15 @@ public:
                (waits && Clock::now() >= first_wait.load() + longest_wait);
     }
 
-    /// Notes when the thread that made it waits.
-    class Waits : WaitingHook {
+    /// Made by the thread when it comes to the game's code. Notes when that waits.
+    class Begun : WaitingHook {
     public:
-        explicit Waits(Turn& turn) : turn(turn) {}
+        explicit Begun(Turn& turn) : turn(turn) {
+            pthread_getcpuclockid(pthread_self(), &turn.clock);
+            turn.computed_before = turn.computed();
+            turn.first_wait = Clock::time_point::max();
+            turn.has_begun = true;
+        }
 
     private:
         void lend() noexcept override {
@@ -63,7 +62,7 @@ private:
         clock_gettime(clock, &time);
         return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
     }
-    bool has_begun = false;
+    std::atomic<bool> has_begun = false;
     clockid_t clock{};
     std::chrono::nanoseconds computed_before{};
     std::atomic<bool> waits = false;
@@ -92,7 +91,7 @@ struct ThreadTable::Run {
         if (asked.stopped()) return;
         try {
             const ExecContext::Running running(*context);
-            const Turn::Waits waits(turn);
+            const Turn::Begun begun(turn);
             body(*context, asked);
             close_taken_handles(*context);
         } catch (const std::exception& fault) { report_exception(*context, fault); }
@@ -182,7 +181,6 @@ void ThreadTable::work(Worker& worker) {
         const auto run = due.front();
         due.pop_front();
         --idle;
-        (*run)->turn.begin();
         hire((*run)->context->program);
         call_worker();
         carry_out(runs, run, hold);
