@@ -169,7 +169,9 @@ public:
     /// Waits for whoever uses it. Where that may be another program, whoever is stopped gives up, and gets none.
     std::unique_lock<std::timed_mutex> turn(const std::stop_token& stop) {
         std::unique_lock hold(lock, std::defer_lock);
-        while (!hold.try_lock_for(std::chrono::milliseconds(50)) && !(stop.stop_requested() && handles > 1)) continue;
+        // By the clock that the sanitizer for threads knows.
+        const auto soon = [] { return std::chrono::system_clock::now() + std::chrono::milliseconds(50); };
+        while (!hold.try_lock_until(soon()) && !(stop.stop_requested() && handles > 1)) continue;
         return hold;
     }
 
