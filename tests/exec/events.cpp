@@ -236,7 +236,7 @@ TEST_F(EventsTest, HandlersAndTimersBeginInTheirOrder) {
     const std::function<void(ExecContext&)> deeds[] = {
         [](ExecContext&) {},
         [&](ExecContext& own) {
-            while (!is_over) own.wait(1ms);
+            while (!is_over) own.wait(50ms);
         },
         [&](ExecContext&) {
             while (!is_over) continue;
