@@ -179,6 +179,14 @@ TEST_F(Functions, ReadFiles) {
     EXPECT_THAT(errors(), ElementsAre(HasSubstr("LOADJSON: JSON parse error: EOF while parsing an object")));
 }
 
+TEST_F(Functions, ReadASaveThatWasCutWithinALetter) {
+    save("data.json", "[\"x\xC3\"]");
+    EXPECT_EQ(text("LOADJSON", {"data.json"}), "{}") << "no save, but a file of the game's own";
+    EXPECT_THAT(errors(), ElementsAre(HasSubstr("stream did not contain valid UTF-8")));
+    program.loader = make_layered_loader({program.loader});
+    EXPECT_EQ(text("LOADJSON", {"data.json"}), "[x\uFFFD]");
+}
+
 TEST_F(Functions, NeverReadOutsideTheGame) {
     save("../secret.txt", "secret");
     EXPECT_EQ(text("LOADTEXT", {"../secret.txt"}), "");

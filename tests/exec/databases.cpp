@@ -113,14 +113,19 @@ TEST_F(DatabasesTest, AStopWaitsForNoOtherProgram) {
     DatabaseHandles other;
     program.databases->share(common), other.share(common);
     open();
+    sql("CREATE TABLE t(x)");
     EXPECT_TRUE(other.open(1, "g.db", true, *program.loader));
-    const std::jthread busy([&](const std::stop_token& stop) {
+    std::jthread busy([&](const std::stop_token& stop) {
         const auto rows = "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) SELECT count(*) FROM n";
-        EXPECT_EQ(other.run(1, {.sql = rows}, {}, stop).error(), "interrupted");
+        EXPECT_EQ(other.run(1, {.sql = rows}, {}, stop, program.loader.get()).error(), "interrupted");
     });
     StopSignal stop;
     stop.stop();
+    while (program.databases->run(1, {.sql = "SELECT 1"}, {}, stop)) std::this_thread::yield();  // until it is busy
     EXPECT_TRUE(program.databases->close_all(*program.loader, stop).empty());
+    busy = {};
+    open(false);
+    EXPECT_THAT(sql("SELECT count(*) FROM t"), HasSubstr("0")) << "the other one saves it";
 }
 
 TEST_F(DatabasesTest, ATextIsKeptAsItCame) {

@@ -111,12 +111,15 @@ TEST(PythonPrelude, savesWhatWasLeftOpenButNotWhatAStopCutShort) {
 left = open("left.txt", "w"); left.write("kept")
 ring = [open("ring.txt", "w")]; ring.append(ring); ring[0].write("kept")
 untouched = open("untouched.txt", "w")
+half = open("newer.txt", "w"); half.write("half")
+with open("newer.txt", "w") as f: f.write("whole")
 with open("cut.txt", "w") as f:
     f.write("ba")
     vorex.basic("END")
 )");
     EXPECT_EQ(game.file("left.txt") + game.file("ring.txt"), "keptkept");
     EXPECT_EQ(game.file("cut.txt") + game.file("untouched.txt"), "goodgood");
+    EXPECT_EQ(game.file("newer.txt"), "whole");
 }
 
 TEST(PythonPrelude, printsLineByLine) {

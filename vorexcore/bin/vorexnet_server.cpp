@@ -14,7 +14,7 @@ int main(int count, char** arguments) {
     // Else the allocator learns to keep such pieces as large files take up, for each thread that has read one. What the
     // second allows stays free in each of its 64 arenas.
     mallopt(M_MMAP_THRESHOLD, 4 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 20);
+    mallopt(M_TRIM_THRESHOLD, 8 << 20);
     vorex::ensure_thread_stacks();
     const auto served = vorex::run_server(std::span<const char* const>(arguments, std::size_t(count)).subspan(1));
     if (served) return 0;

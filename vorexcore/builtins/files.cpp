@@ -7,6 +7,7 @@
 #include "vorexcore/exec/loader.h"
 #include "vorexcore/value/array.h"
 #include "vorexcore/value/convert.h"
+#include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 
 namespace vorex {
@@ -30,7 +31,11 @@ GameValue load_text(const BuiltinCall& call) {
 
 GameValue load_json(const BuiltinCall& call) {
     const Shown path = call.text(0);
-    const auto text = with_loader(call, [&](FileLoader& loader) { return loader.read_text(path); });
+    const auto text = with_loader(call, [&](FileLoader& loader) -> Result<std::string> {
+        auto text = loader.read_text(path);
+        if (text || !loader.is_save(path)) return text;
+        return valid_utf8(TRY(loader.read(path)));  // a game may have saved half a letter
+    });
     if (!text) return call.refuse(text.error(), {}, make_object());
     GameValue value;
     if (const auto error = parse_json(*text, value))

@@ -129,7 +129,8 @@ public:
     std::atomic<std::size_t> handles = 0;  // of all programs that share it
     // What programs make in place of a file that isn't there yet is no new game: then they go on to share this one.
     bool has_file = false;
-    bool is_replaced = false;  // by a file that it must not overwrite
+    bool is_replaced = false;           // by a file that it must not overwrite
+    std::atomic<bool> is_left = false;  // by a program that was stopped and couldn't wait to save it
 
     Database(std::string path, bool writable) : path(std::move(path)), writable(writable) {}
 
@@ -380,6 +381,7 @@ Result<bool> DatabaseHandles::close(HandleNumber number, FileLoader& loader, con
         const auto database = find(number);
         if (!database) return false;
         const auto turn = database->turn(stop);
+        if (!turn) database->is_left = true;
         const std::lock_guard in_order(shared->opening);
         if (find(number) != database) return false;  // another thread was faster
         if (turn) TRY(database->save(loader, database->handles == 1));
@@ -413,7 +415,7 @@ void DatabaseHandles::note_save(std::string_view path) {
 }
 
 Result<SqlResult> DatabaseHandles::run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,
-                                       const std::stop_token& stop) {
+                                       const std::stop_token& stop, FileLoader* loader) {
     const auto database = find(number);
     if (!database) return Failure{fmt::format("No database open on handle #{}", number)};
     for (const auto& [name, value] : arguments)
@@ -427,7 +429,15 @@ Result<SqlResult> DatabaseHandles::run(HandleNumber number, const SqlBlock& bloc
         if (!bound.back().second.is_set())
             return Failure{fmt::format("@{} has no value and no DEFAULT", parameter.name)};
     }
-    return channel_blocking([&] { return database->run(block, bound, stop); });
+    return channel_blocking([&] {
+        auto result = database->run(block, bound, stop);
+        if (loader && database->is_left.exchange(false)) {
+            const auto turn = database->turn(stop);
+            const std::lock_guard in_order(shared->opening);
+            if (turn) (void)database->save(*loader, false);  // if that fails, a later close() tells
+        }
+        return result;
+    });
 }
 
 }  // namespace vorex

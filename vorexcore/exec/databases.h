@@ -80,9 +80,10 @@ public:
     /// while another program uses it leaves the saving to that one.
     Result<bool> close(HandleNumber number, FileLoader& loader, const std::stop_token& stop = {});
     std::vector<std::string> close_all(FileLoader& loader, const std::stop_token& stop = {});
-    /// Statements on one database run one after the other. A stop interrupts one that takes long.
+    /// Statements on one database run one after the other. A stop interrupts one that takes long. With a loader, this
+    /// also saves what another program has left to it.
     Result<SqlResult> run(HandleNumber number, const SqlBlock& block, const SqlArguments& arguments,
-                          const std::stop_token& stop);
+                          const std::stop_token& stop, FileLoader* loader = nullptr);
 
     /// Something else is in the file now, such as a new game. What other programs have open replaces it no more.
     void note_save(std::string_view path);

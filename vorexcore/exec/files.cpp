@@ -249,7 +249,7 @@ FileHandles::~FileHandles() {
 
 void FileHandles::note_writer(const void* writer, std::string path) {
     const std::lock_guard hold(writers->lock);
-    writers->open[writer] = {this, std::move(path)};
+    writers->open[writer] = {this, std::move(path), ++writers->opened};
 }
 
 void FileHandles::forget_writer(const void* writer) {
@@ -257,11 +257,13 @@ void FileHandles::forget_writer(const void* writer) {
     writers->open.erase(writer);
 }
 
-void FileHandles::note_save(std::string_view path) {
+void FileHandles::note_save(std::string_view path, const void* writer) {
     const auto normal = [](const std::filesystem::path& any) { return any.lexically_normal(); };
     const std::lock_guard hold(writers->lock);
-    for (auto& [writer, noted] : writers->open)
-        if (noted.program != this && normal(noted.path) == normal(path)) noted.is_outdated = true;
+    const auto saved = writers->open.find(writer);
+    const auto number = saved == writers->open.end() ? writers->opened + 1 : saved->second.number;
+    for (auto& [other, noted] : writers->open)
+        if (noted.number < number && normal(noted.path) == normal(path)) noted.is_outdated = true;
 }
 
 bool FileHandles::is_outdated(const void* writer) const {
@@ -279,14 +281,14 @@ std::vector<std::string> FileHandles::noted_files() const {
 }
 
 Result<> write_file(const Program& program, std::string_view path, std::string_view content, FileLoader::Content kind,
-                    bool at_end) {
+                    bool at_end, const void* writer) {
     const auto append = [&](std::optional<std::string> whole) -> Result<std::string> {
         return std::move(whole).value_or("").append(content);
     };
     return channel_blocking([&]() -> Result<> {
         TRY(at_end ? program.loader->change(path, kind, append) : program.loader->write(path, content, kind));
-        if (program.killed()) return {};  // what a stop has left open is nobody's newer save
-        program.files->note_save(path);
+        program.files->note_save(path, writer);
+        if (program.killed()) return {};  // what a stop has left open is no new game
         program.databases->note_save(path);
         return {};
     });

@@ -68,17 +68,19 @@ public:
         struct Writer {
             const FileHandles* program;
             std::string path;
-            bool is_outdated = false;  // another program has saved the file since
+            std::uint64_t number;      // the later opened, the higher
+            bool is_outdated = false;  // a later one has saved the file
         };
         std::mutex lock;
         std::map<const void*, Writer> open;
+        std::uint64_t opened = 0;
     };
     /// To be called before anything is opened.
     void share(std::shared_ptr<Writers> with) { writers = std::move(with); }
     void note_writer(const void* writer, std::string path);
     void forget_writer(const void* writer);
-    /// Whatever other programs have open there is outdated now.
-    void note_save(std::string_view path);
+    /// Whatever was opened there before is outdated now: before this writer, or at all.
+    void note_save(std::string_view path, const void* writer = nullptr);
     bool is_outdated(const void* writer) const;
     std::vector<std::string> noted_files() const;
 
@@ -119,9 +121,10 @@ private:
     std::shared_ptr<Writers> writers = std::make_shared<Writers>();
 };
 
-/// Replaces a whole file, or adds to its end. What other programs have open there, not yet saved, is outdated then.
+/// Replaces a whole file, or adds to its end. What was opened there before, and isn't yet saved, is outdated then.
 Result<> write_file(const Program& program, std::string_view path, std::string_view content,
-                    FileLoader::Content kind = FileLoader::Content::text, bool at_end = false);
+                    FileLoader::Content kind = FileLoader::Content::text, bool at_end = false,
+                    const void* writer = nullptr);
 
 // Files, DATA blocks and databases share the numbers from 1 to 255.
 

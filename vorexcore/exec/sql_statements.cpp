@@ -96,7 +96,7 @@ SqlCall call_sql(ExecContext& context, HandleNumber number, std::string_view nam
                           "it at the top of the program, like a BEHAVIOR."
                         : fmt::format("Registered blocks: {}", fmt::join(known, ", ")));
     }
-    auto result = program.databases->run(number, *block, arguments, context.stopping);
+    auto result = program.databases->run(number, *block, arguments, context.stopping, program.loader.get());
     if (!result) return fail(result.error(), {});
     if (const auto* several = std::get_if<SqlSeveral>(&*result))
         return fail(

@@ -203,8 +203,11 @@ PyObject* save_writer(PyObject* writer, Interpreter& interpreter) {
         Py_RETURN_NONE;
     }
 
-    const Answer saved = script::save_file(program, name, content,
-                                           is_text ? FileLoader::Content::text : FileLoader::Content::bytes, at_end);
+    // What the game closes is its newest save, however long it was open.
+    const bool is_left_open = is_stopped || is_true(writer, "_finalizing");
+    const Answer saved =
+        script::save_file(program, name, content, is_text ? FileLoader::Content::text : FileLoader::Content::bytes,
+                          at_end, is_left_open ? writer : nullptr);
     // Python drops the errors of a writer that it closes itself.
     if (saved.refusal && is_true(writer, "_finalizing")) warn("[VorexCore] Warning: {}", saved.refusal->text);
     return to_python(saved, Gives::value, interpreter);

@@ -13,9 +13,9 @@
 namespace vorex::script {
 
 Answer save_file(const Program& program, std::string_view path, std::string_view content, FileLoader::Content kind,
-                 bool at_end) {
+                 bool at_end, const void* writer) {
     const Result<> saved = side_of(program) == Side::CLIENT ? failure(Report::file_io_on_client)
-                                                            : write_file(program, path, content, kind, at_end);
+                                                            : write_file(program, path, content, kind, at_end, writer);
     if (!saved) return Refusal{Refusal::system, fmt::format("{}: {}", path, saved.error())};
     return {};
 }
