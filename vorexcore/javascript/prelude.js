@@ -134,8 +134,9 @@
 
   /** All that write to a member of something: from where to where the engine may say that it is, the member's name if the
       code tells it, and whether that is added to. */
-  function writesIn(code) {
-    const writes = [], rest = [[parse(code, { target: "module" }), null]];
+  function writesIn(code, isList) {
+    const all = parse(code, { target: "module" });
+    const writes = [], rest = [[isList ? all.body[0].body[0].body.body.body[0].expression.elements : all, null]];
     function note({ type, computed, property }, adds, { start, end }) {
       if (type !== "MemberExpression") return;
       writes.push({ begin: numbered(start), end: numbered(end), field: computed ? property.value : property.name, adds });
@@ -154,19 +155,34 @@
     return writes;
   }
 
-  /** The engine knows where the running statement begins, or a part of `a, b`, or the last call inside it. */
+  /** The engine knows where the running statement begins, and whether it has come to a part of `a, b`, or to the last call
+      inside it. The parser finds its end: there a list that isn't closed can't go on. Where that shows no write, the whole
+      function does. */
   function findSum(field) {
-    const [code, line, column] = host.running_code();
-    if (code === undefined) return false;
-    const alone = code.replace(/#/g, " ").replace(/\bsuper\b/g, "this ");  // what only its class allows
-    for (const [before, after] of [["({ async *f", "})"], ["(async ", ")"], ["", ""]])  // a function, an arrow, a module
+    const [found, line, column, whole, ...within] = host.running_code();
+    if (found === undefined) return false;
+    const method = "class A { async *f() { ";
+    const open = (code) =>  // without what only its class allows
+      code.replace(/#(?=[\p{L}$_])/gu, "$").replace(/\bsuper\b/g, "this ");
+    let alone = open(found.replace(/^\nreturn\b/, "\nyield "));  // which may stand in a list
+    for (const list of ["[", "f("])  // the statement may stand in a list of either kind itself
       try {
-        const all = writesIn(before + alone + after);
-        const at = numbered({ line, column: column + (line === 1 ? before.length : 0) });
-        const writes = all.filter((write) =>
+        parse(`${method}${list}${alone}`, { target: "module", source: "code" });
+      } catch ({ lineNumber, columnNumber }) {
+        const lines = alone.split(/\r\n|[\n\r\u2028\u2029]/, lineNumber);
+        lines.push(new RegExp(`^.{${columnNumber}}`, "u").exec(lines.pop())?.[0]);
+        alone = lines.join("\n");
+      }
+    const places = [[`${method}[${alone}\n] } }`, line, column, true]];
+    for (const [before, after] of [["({ async *f", "})"], ["(async ", ")"], ["", ""]])  // a function, an arrow, a module
+      places.push([before + open(whole) + after, within[0], within[1] + (within[0] === 1 ? before.length : 0)]);
+    for (const [code, line, column, isList] of places)
+      try {
+        const at = numbered({ line, column });
+        const writes = writesIn(code, isList).filter((write) =>
           write.begin <= at && at < write.end && (write.field === field || write.field === undefined));
         const innermost = Math.max(...writes.map((write) => write.begin));
-        return writes.length > 0 && writes.every((write) => write.adds || write.begin < innermost);
+        if (writes.length > 0) return writes.every((write) => write.adds || write.begin < innermost);
       } catch {}
     return false;
   }

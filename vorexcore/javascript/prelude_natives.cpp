@@ -120,21 +120,23 @@ bool read_field(JSContext* js, unsigned count, JS::Value* values) {
     });
 }
 
-/// Of the innermost function of that file: the line and column that it has come to, counted from its beginning, and
-/// then where it lies in the text, and where those within it do, each with its size in bytes.
-constexpr std::string_view find_running_function = R"js((function (game, file) {
+/// Of the innermost function of that file: where the running statement begins, what it has come to, and where the
+/// function begins, each as a line and a column; and then where the function lies in the text.
+constexpr std::string_view find_running_statement = R"js((function (game, file) {
   const watch = new Debugger(game);
   let frame = watch.getNewestFrame();
   while (frame && frame.script.url !== file) frame = frame.older;
   if (!frame) return [];
-  const { script } = frame, at = script.getOffsetMetadata(frame.offset), line = at.lineNumber - script.startLine;
-  const places = [script, ...script.getChildScripts()].flatMap((each) => [each.sourceStart, each.sourceLength]);
+  const { script, offset } = frame, at = script.getOffsetMetadata(offset);
+  const steps = script.getPossibleBreakpoints({ maxOffset: offset + 1 }).filter((each) => each.isStepStart);
+  const begin = steps.pop() ?? { lineNumber: script.startLine, columnNumber: script.startColumn };
   watch.removeAllDebuggees();
-  return [line + 1, at.columnNumber - (line ? 0 : script.startColumn), ...places];
+  return [begin.lineNumber, begin.columnNumber, at.lineNumber, at.columnNumber,
+    script.startLine, script.startColumn, script.sourceStart, script.sourceLength];
 }))js";
 
 /// The `Debugger` lives for this question alone, since code is slower while one looks on.
-std::vector<GameValue> running_function(JavaScriptCaller& caller, const std::string& file) {
+std::vector<GameValue> running_statement(JavaScriptCaller& caller, const std::string& file) {
     JSContext* const js = caller.engine.js;
     const Turns::Alone alone(caller.engine.runner.turns);
     const JS::RootedObject own(js, new_global(js));
@@ -147,44 +149,48 @@ std::vector<GameValue> running_function(JavaScriptCaller& caller, const std::str
     script::Intake intake(caller.session.dialect);
     GameValue told;
     if (JS_DefineDebuggerObject(js, own) && JS_WrapValue(js, arguments[0]) &&
-        run_own_script(js, find_running_function, arguments, &found))
+        run_own_script(js, find_running_statement, arguments, &found))
         told = to_game(caller.engine, JS::RootedValue(js, JS::ObjectValue(*found)), {}, intake);
     JS_ClearPendingException(js);
     return told.kind() == Kind::ARRAY ? told.as<Array>().elements() : std::vector<GameValue>();
 }
 
-/// Leaves each letter behind it in its line and column.
-void empty_body(std::span<char> function) {
-    const std::string_view text(function.data(), function.size());
-    const auto begins = [&](std::size_t at) {
-        const std::string_view before = text.substr(0, text.find_last_not_of(" \t\r\n", at - 1) + 1);
-        return at == 0 || before.ends_with(')') || before.ends_with("=>");
+/// Where a line and a column are, as the engine counts them.
+std::size_t offset_of(std::string_view code, std::int64_t line, std::int64_t column) {
+    const auto ends_line = [](std::string_view rest) {
+        return rest[0] == '\n' || (rest[0] == '\r' && !rest.starts_with("\r\n")) || rest.starts_with("\u2028") ||
+               rest.starts_with("\u2029");
     };
-    std::size_t at = text.find('{');
-    while (at != text.npos && !begins(at)) at = text.find('{', at + 1);
-    if (at == text.npos || !text.ends_with('}') || text.starts_with("class"))
-        return;  // whose constructor isn't written
-    for (char& byte : function.subspan(at + 1, function.size() - at - 2))
-        if (byte != '\n') byte = (byte & 0xc0) == 0x80 ? '\0' : ' ';  // within a letter of several bytes
+    const auto goes_on = [](char byte) { return (byte & 0xc0) == 0x80; };  // within a letter of several bytes
+    std::size_t at = 0;
+    for (; at < code.size() && line > 1; ++at) line -= ends_line(code.substr(at));
+    for (; at < code.size() && (column > 0 || goes_on(code[at])); ++at) column -= !goes_on(code[at]);
+    return at;
 }
 
-/// The code of the running function, and the line and column that it has come to. Nothing if it is too long: the parser
-/// would take seconds.
+/// The code from the running statement on, and the line and column in it that the engine has come to. Its first line
+/// has the brackets in front of the statement, since for the engine `(a || b).c = 1` begins behind them. Then the same
+/// of the running function, unless it takes long to parse: of `super(a.b += 1)` and some more the engine only knows the
+/// end.
 Answer running_code(NativeCall& call) {
-    constexpr std::size_t longest = 100'000;
+    constexpr int longest = 100'000;  // that a statement is
     const SourcePosition at = call.caller.locate();
     const std::string* const text = at.file ? call.caller.session.find_text(*at.file) : nullptr;
-    const std::vector<GameValue> told = text ? running_function(call.caller, *at.file) : std::vector<GameValue>();
+    const std::vector<GameValue> told = text ? running_statement(call.caller, *at.file) : std::vector<GameValue>();
     if (told.empty()) return make_list({});
-    const auto number = [&](std::size_t place) { return static_cast<std::size_t>(told[place].as_integer()); };
-    std::string code = text->substr(number(2), number(3));
-    if (code.size() > longest)
-        for (std::size_t i = 4; i < told.size(); i += 2)
-            empty_body(std::span(code).subspan(number(i) - number(2), number(i + 1)));
-    std::erase(code, '\0');
-    if (std::ranges::count_if(code, [](char letter) { return letter != ' '; }) > std::ptrdiff_t(longest))
-        return make_list({});
-    return make_list({GameValue(code), told[0], told[1]});
+    const auto number = [&](std::size_t place) { return told[place].as_integer(); };
+    const std::string_view code = *text, before = code.substr(0, offset_of(code, number(0), number(1)));
+    const std::size_t bracket = before.find_last_not_of(" \t\r\n(") + 1;
+    std::string found(before.substr(bracket));
+    std::erase_if(found, [](char letter) { return letter != '('; });
+    for (const std::string_view word : {"if", "for", "while", "switch"})  // whose bracket isn't the statement's
+        if (before.substr(0, bracket).ends_with(word)) found.erase(0, 1);
+    const std::string_view rest = code.substr(before.size());
+    found.append(1, '\n').append(rest.substr(0, offset_of(rest, 1, longest)));
+    const std::string_view whole = number(7) > longest ? "" : code.substr(number(6), number(7));
+    const auto line = [&](std::size_t begin) { return number(2) - number(begin) + 1; };
+    const auto column = [&](std::size_t begin) { return number(3) - (line(begin) == 1 ? number(begin + 1) : 0); };
+    return make_list({GameValue(found), line(0) + 1, column(0), GameValue(whole), line(4), column(4)});
 }
 
 // ---- grids and shapes ----
