@@ -20,8 +20,17 @@ public:
     /// The calling thread, from where it began to run code of that game, or another handler of its events.
     static thread_local TurnTaker here;
 
-    void begin() { began = now(); }
-    bool is_over() const { return now() - began >= length; }
+    void begin() {
+        began = now();
+        look_at = Clock::now() + length;
+    }
+    bool is_over() {
+        // Code that computes asks all the time, and `now` is a system call.
+        if (Clock::now() < look_at) return false;
+        const Time left = length - (now() - began);
+        look_at = Clock::now() + left;
+        return left <= Time();
+    }
     /// The wait that comes is only for the others.
     void give_way() { gives_way = true; }
     /// It waits, or ends. Answers how long it has computed.
@@ -36,6 +45,7 @@ public:
     Time had{};  // see `FairShares`
 
 private:
+    using Clock = std::chrono::steady_clock;
     static Time now() {
         timespec time{};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -43,6 +53,7 @@ private:
     }
 
     Time began{}, length = after_wait, computed{};  // since it has last waited for more than the others
+    Clock::time_point look_at{};
     bool gives_way = false;
 };
 

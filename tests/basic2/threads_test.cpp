@@ -52,6 +52,28 @@ TEST(Threads, AFailureEndsTheProgramOnlyIfNothingHoldsTheFuture) {
     EXPECT_THAT(outcome(bad + "ASYNC Bad()\nDO\nLOOP"), StartsWith("2 VOREX BASIC: Whoops!"));
 }
 
+TEST(Threads, HandlersThatWaitForOneHoldUpNoOther) {
+    EXPECT_EQ(outcome(R"(begun = 0
+FUNCTION Rest()
+  DELAY 99999999
+END FUNCTION
+ending = ASYNC Rest()
+FUNCTION Handle()
+  begun = begun + 1
+  RESOLVE(ending)
+END FUNCTION
+CALL EVENT Handle, "e"
+FOR i = 1 TO 60
+  EVENT "e"
+NEXT
+start = TIMER
+WHILE begun < 60 AND TIMER < start + 10
+  DELAY 1
+WEND
+PRINT begun)"),
+              "60\n");
+}
+
 TEST(Threads, ThoseThatStillWaitEndWithTheProgram) {
     EXPECT_EQ(outcome(R"(f = NULL
 waiting = 0

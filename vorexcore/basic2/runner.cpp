@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "vorexcore/basic2/debugging.h"
+#include "vorexcore/exec/threads.h"
 
 namespace vorex::basic2 {
 
@@ -48,7 +49,11 @@ void Runner::report_failure(VmThread& thread) {
 void Runner::sleep_until_filled(const Value& future) {
     const auto filled = std::make_shared<StopSignal>(context.stopping.token());
     future_of(future).waiters.push_back([filled] { filled->stop(); });
-    channel_wait_until(std::chrono::steady_clock::time_point::max(), *filled);
+    // What is done soon lets no later event go first.
+    if (channel_wait(ThreadTable::frame, *filled)) {
+        end_turn(context);
+        channel_wait_until(std::chrono::steady_clock::time_point::max(), *filled);
+    }
     context.look_anew();
 }
 

@@ -28,6 +28,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds first_patience{5};
+constexpr std::chrono::milliseconds a_moment{1};
 
 /// Does something without the lock, and answers what it threw.
 std::exception_ptr attempt(const std::function<void()>& work, std::unique_lock<std::mutex>& hold) {
@@ -138,9 +139,11 @@ void Turns::begin_slice() {
     if (nest.back()->sleeps) nest.back()->bell.notify_one();
 }
 
-void Turns::end_slice() {
+TurnTaker::Time Turns::end_slice() {
     Call& call = *nest.back();
-    shares.pay(call.had, call.taker.end());
+    const TurnTaker::Time time = call.taker.end();
+    shares.pay(call.had, time);
+    return time;
 }
 
 void Turns::serve(Call& call, Hold& hold) {
@@ -170,7 +173,7 @@ void Turns::serve_until_closed() {
 void Turns::hand_to_caller(const std::function<void()>& wait) {
     Hold hold(lock);
     assert(!nest.empty() && "the engine was given up by a thread with no turn");
-    end_slice();
+    const bool hardly_rests = end_slice() >= slice;
     Call& call = *nest.back();
     call.wait = &wait;
     call.bell.notify_one();
@@ -178,12 +181,17 @@ void Turns::hand_to_caller(const std::function<void()>& wait) {
         Call* const other = next();
         const bool is_in_time = other && other->number < call.serve_before && Clock::now() < call.ready_since + slice;
         if (call.is_ready() && !is_in_time) break;
-        if (other)
+        if (other) {
             serve(*other, hold);
-        else if (line.empty())
+            if (!hardly_rests || !call.is_ready()) continue;
+            // The next event of that player only comes once this one's caller has heard of its end.
+            call.serve_before = next_number + 1;
+            bell.wait_for(hold, a_moment, [this] { return next(); });
+        } else if (line.empty()) {
             bell.wait(hold);
-        else
+        } else {
             bell.wait_for(hold, first_patience);  // until it may begin after all
+        }
     }
     begin_slice();
     if (call.thrown) std::rethrow_exception(std::exchange(call.thrown, nullptr));

@@ -80,7 +80,7 @@ private:
     bool may_begin(const Call& call) const;
     bool is_busy(const Call& call) const;  // another one of its sender runs
     void begin_slice();
-    void end_slice();
+    TurnTaker::Time end_slice();
 
     const std::function<void()> interrupt;
     std::size_t alone = 0;  // only the engine's thread looks at it
