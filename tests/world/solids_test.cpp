@@ -216,6 +216,49 @@ TEST_F(Solids, WalksUpAndDownATunnelOfRamps) {
         for (const double x : xs(1, int(140 / std::abs(speed)))) EXPECT_EQ(x - std::exchange(before, x), speed);
         EXPECT_EQ(place(1).second, y);
     }
+    behave(1, {acceleration(0, 0.5), velocity(2, 0)});
+    steps(28);
+    behave(1, {impulse(0, -5)}, "jump");  // where the ceiling's edge leaves no room for it
+    EXPECT_THAT(xs(1, 3), ElementsAre(78, 80, 82));
+}
+
+TEST_F(Solids, WhoComesUpARampStopsAtAWallWithACaveBelow) {
+    boundary(wall("floor", -200, 32, 400, 64)), boundary(wall("wall", 64, -200, 400, 0));
+    Boundary ramp = wall("ramp", 32, 0, 64, 32);
+    ramp.slope = SlopeCorner::SE;
+    boundary(ramp);
+    sprite(1, -30, 0);
+    solid(1);
+    behave(1, {acceleration(0, 0.4), velocity(2, 0)});
+    steps(60);
+    EXPECT_EQ(place(1), std::pair(32., -32.));
+}
+
+TEST_F(Solids, NobodySlipsUnderABlockThatHangsBehindARamp) {
+    boundary(wall("floor", -200, 32, 0, 200)), boundary(wall("block", 32, 0, 96, 32));
+    Boundary ramp = wall("ramp", 0, 32, 32, 64);
+    ramp.slope = SlopeCorner::SW;
+    boundary(ramp);
+    sprite(1, -30, 0);
+    solid(1);
+    behave(1, {acceleration(0, 0.4), velocity(2, 0)});
+    steps(60);
+    EXPECT_EQ(place(1), std::pair(0., 0.));
+}
+
+TEST_F(Solids, JumpsFromARampThroughAShelf) {
+    boundary(wall("floor", -200, 32, 200, 64));
+    Boundary ramp = wall("ramp", 0, 0, 32, 32), shelf = wall("shelf", -100, -16, 0, -8);
+    ramp.slope = SlopeCorner::SE, shelf.one_way = OneWayFace::TOP;
+    boundary(ramp), boundary(shelf);
+    sprite(1, -30, 0);
+    solid(1);
+    behave(1, {acceleration(0, 0.4), velocity(2, 0)});
+    steps(9);
+    EXPECT_EQ(place(1), std::pair(-12., -20.));
+    behave(1, {impulse(0, -8)}, "jump");
+    steps(10);
+    EXPECT_LT(place(1).second, -60);
 }
 
 TEST_F(Solids, NobodyCreepsUpAGentleSlopeIntoTheCeiling) {
@@ -373,6 +416,32 @@ TEST_F(Solids, WhatGrowsIntoAFloorOfManyPiecesRisesAndKeepsItsPlace) {
     EXPECT_EQ(places(1, 2), (Places{{5, -16}, {5, -16}}));
     world.move_sprite(0, 1, 20, -13);  // into the corner
     EXPECT_EQ(places(1, 1), (Places{{16, -16}}));
+}
+
+TEST_F(Solids, WhoGrowsWhereThereIsNoRoomStaysOnTheFloor) {
+    boundary(wall("floor", -200, 32, 200, 64)), boundary(wall("ceiling", -200, -64, 64, -8));
+    boundary(wall("lower", 64, -64, 200, 0));
+    sprite(1), sprite(2, 100);
+    for (const SpriteId id : {1, 2}) solid(id), behave(id, {acceleration(0, 0.4)});
+    steps(1);
+    for (const SpriteId id : {1, 2}) set(id, [](SpriteState& state) { state.scale.y = 2; });
+    EXPECT_EQ(places(1, 3), Places(3, {0, -32}));
+    EXPECT_EQ(places(2, 3), Places(3, {100, -32}));
+}
+
+TEST_F(Solids, WhoGrowsInAPitOfTilesClimbsOut) {
+    for (int x = -96; x <= 96; x += 16) {
+        boundary(wall("floor", x, 32, x + 16, 48));
+        if (x != 0) boundary(wall("edge", x, 16, x + 16, 32));
+    }
+    sprite(1, 0, 16);
+    set(1, [](SpriteState& state) { state.scale = {0.5, 0.5}; });
+    solid(1);
+    behave(1, {acceleration(0, 0.4)});
+    steps(2);
+    set(1, [](SpriteState& state) { state.scale = {1, 1}; });
+    steps(20);
+    EXPECT_EQ(place(1), std::pair(-16., -16.));
 }
 
 TEST_F(Solids, AOneWaySlopeWithFaceEntryLetsThroughFromBeside) {

@@ -121,6 +121,9 @@ struct Holding {
             led = std::max(led, rise_over(one.box, std::abs(to.x1 - from.x1)));
             if (is_floor(*one.boundary.slope)) slant = std::max(slant, std::min(rise_over(one.box, 1), 2.));
         });
+        // Who has nothing overhead doesn't lean, and needn't know what lies deep below.
+        if (slant > 0 && std::ranges::none_of(obstacles, [&](const Obstacle& one) { return one.box.y2 <= from.y2; }))
+            slant = 0;
         if (led + slant == known) return lean();
         obstacles.clear();  // there may be more where they lead
         find_boundaries();
@@ -128,16 +131,41 @@ struct Holding {
     /// Who walks on a ramp stands on one corner, and leans as the ramp does: a ceiling counts by the ground below it.
     /// So there is a way through a tunnel whose ceiling rises in steps with its floor.
     void lean() {
-        if (slant == 0 || !(sprite.support.top || sprite.support.slope) || to.y2 < from.y2 - equal_within) return;
+        if (slant == 0 || !(sprite.support.top || sprite.support.slope)) return;
+        double left = endless, right = -endless;  // where it stands
+        for (const Obstacle& one : obstacles) {
+            const CollisionBox& box = one.box;
+            if (one.encloses() || !overlap(from.x1, from.x2, box.x1, box.x2)) continue;
+            const bool ramp = one.slope() && is_floor(*one.slope());
+            if ((ramp ? line_at(box, *one.slope(), from) : box.y1) > from.y2 + equal_within) continue;
+            // A statement may have moved it into a ramp.
+            if ((ramp ? box.y2 : box.y1) < from.y2 - equal_within) continue;
+            const double x1 = std::max(from.x1, box.x1), x2 = std::min(from.x2, box.x2);
+            left = std::min(left, ramp && solid_right(*one.slope()) ? x2 : x1);
+            right = std::max(right, ramp && !solid_right(*one.slope()) ? x1 : x2);
+        }
+        if (left > right) return;
         std::vector<Obstacle> met;
+        bool leans = false;
         for (const Obstacle& one : obstacles)
-            if (tried > patience || !hangs_clear(one)) met.push_back(one);
+            if (tried > patience || !hangs_clear(one, left, right))
+                met.push_back(one);
+            else
+                leans = leans || overlap(from, one.box);
+        if (to.y2 < from.y2 - equal_within) {
+            if (!leans) return;
+            to = shifted(to, {0, from.y2 - to.y2 + 2 * equal_within});  // there is no room for a jump
+            bounce(&Vector::y, &SpriteState::vy, -1);
+        }
         obstacles = std::move(met);
     }
-    bool hangs_clear(const Obstacle& ceiling) {
+    bool hangs_clear(const Obstacle& ceiling, double left, double right) {
         const CollisionBox& box = ceiling.box;
         const double x1 = std::max(box.x1, std::min(from.x1, to.x1)), x2 = std::min(box.x2, std::max(from.x2, to.x2));
-        if (ceiling.slope() || ceiling.encloses() || box.y2 > from.y2 || !overlap(x1, x2, box.x1, box.x2)) return false;
+        if (ceiling.slope() || !ceiling.has(Edge::BOTTOM) || box.y2 > from.y2 || !overlap(x1, x2, box.x1, box.x2))
+            return false;
+        // It leans away from where it stands, not into a wall there.
+        if (box.y2 > from.y1 + slant * std::max({0., x1 - right, left - x2}) + equal_within) return false;
         double ground = endless;
         for (const Obstacle& one : obstacles)
             if (!one.encloses() && one.box.y2 > box.y2 + equal_within && overlap(x1, x2, one.box.x1, one.box.x2))
@@ -417,9 +445,9 @@ struct Holding {
             bounce(&Vector::y, &SpriteState::vy, direction);
     }
 
-    /// Still, since the step began.
-    bool is_inside(const Obstacle& one) const {
-        return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) && lay_in(one) &&
+    /// Still, since the step began, or since it was pushed out of something else.
+    bool is_inside(const Obstacle& one, bool pushed) const {
+        return !one.encloses() && one.only == OneWayFace::NONE && overlap(to, one.box) && (pushed || lay_in(one)) &&
                (!one.slope() || gap_to_line(one.box, *one.slope(), to) < -equal_within);
     }
     struct Way {
@@ -460,10 +488,10 @@ struct Holding {
         return ways;
     }
     /// The shortest way out of something that leads into nothing else. Where there is none, the shortest.
-    std::optional<Way> way_out() {
+    std::optional<Way> way_out(bool pushed) {
         std::optional<Way> clear, shortest;
         for (const Obstacle& one : obstacles) {
-            if (!is_inside(one)) continue;
+            if (!is_inside(one, pushed)) continue;
             for (const Way& way : ways_out_of(one)) {
                 if (clear && way.length() >= clear->length()) continue;
                 if (!shortest || way.length() < shortest->length()) shortest = way;
@@ -474,9 +502,13 @@ struct Holding {
     }
     /// A statement put it there, or it has grown.
     void push_out() {
+        bool risen = false;
         for (int pushes = 0; pushes < 4; ++pushes) {
-            const std::optional<Way> best = way_out();
-            if (!best) return;
+            std::optional<Way> best = way_out(false);
+            if (!best && pushes > 0) best = way_out(true);
+            // Without room it stays on the floor.
+            if (!best || (risen && best->by.y > 0 && (sprite.support.top || sprite.support.slope))) return;
+            risen = best->by.y < 0;
             to = shifted(to, best->by);
             sprite.holds.push_back(best->out_of->hold(best->edge));
             if (best->by.x != 0)
