@@ -63,10 +63,12 @@ TEST(Lines, DoWhatTheySay) {
         // Names without quotes, where one name is as good as another or the program sets it elsewhere.
         {"BOUNDARY ADD wall, (0, 0)-(9, 9) SOLID\nr = 1", "1"},
         {"ENABLE SPRITE 1\nSET SPRITE 1 TAG team\nr = 1\nIF r = 2 THEN team = \"red\"", "1"},
+        {"BEHAVIOR go\nBSTOP\nEND BEHAVIOR\nENABLE SPRITE 1\nSET SPRITE 1 BEHAVIOR go\nr = 1", "1"},
+        {"SCREEN 320, 200, 32\nr = 1", "1"},
         // One line attaches several behaviours.
         {"BEHAVIOR \"walk\"\nBVELOCITY @speed = 2, 0\nEND BEHAVIOR\nBEHAVIOR \"rest\"\nBSTOP\nEND BEHAVIOR\n"
-         "FOR EACH kind IN [\"walk\", \"rest\"]\nENABLE SPRITE 1\nSET SPRITE 1 BEHAVIOR kind, @speed = 3\nr = r + "
-         "1\nNEXT",
+         "FOR EACH kind IN [\"walk\", \"rest\"]\nENABLE SPRITE 1\nSET SPRITE 1 BEHAVIOR kind, @speed = 3, @jump = "
+         "1\nr = r + 1\nNEXT",
          "2"},
         // Comments inside blocks.
         {"DATA \"d\"\n1, 2 ' two\n' none\n3\nEND DATA\nOPEN DATA \"d\" AS #1\nREAD #1, a, b, r", "3"},
@@ -85,12 +87,7 @@ TEST(Lines, AreRefusedWhereTheyMeanNothing) {
         {"r = MAG((5, 5) - (2, 1))", "a range has no length"},
         {"l = [1]\nl = l + [3]", "Lists can't be added"},
         {"r = Scoer(1)\nFUNCTION Score(n)\nEND FUNCTION", "Check the spelling"},
-        {"SCREEN 320, 200, 2", "the title is a text"},
         {"SCREEN 320, 200, \"Cave\", 2", "Scales are numbers"},
-        {"SET SPRITE 1 BEHAVIOR \"walk\", @sped = 3", "has no parameter @SPED"},
-        {"SET SPRITE 1 TAG enemy", "ENEMY names nothing"},
-        {"BEHAVIOR go\nBSTOP\nEND BEHAVIOR", "GO names nothing"},
-        {"SHADER glow\nWHEN DRAWING\nSET COLOR = IMAGE\nEND WHEN\nEND SHADER", "GLOW names nothing"},
     };
     for (const auto& [text, expected] : cases) EXPECT_THAT(outcome(walk + text), testing::HasSubstr(expected)) << text;
 }

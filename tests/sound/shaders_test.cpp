@@ -121,7 +121,7 @@ TEST(Shaders, ComeFromTheTextsOfOtherLanguages) {
         define_shader(*game.context, "a\"b", "\n  USE NUMBER n\nEND SHADER\nx = 1 / 0\nSHADER 2", "vorex.shader"));
     EXPECT_THAT(game.program.graphics->shader_names(), ElementsAre("a\"b"));
     EXPECT_TRUE(define_shader(*game.context, "c", "USE NUMBER", "vorex.shader"));
-    EXPECT_THAT(game.last_error().message, HasSubstr("`vorex.shader` line 1,"));
+    EXPECT_THAT(game.last_error().message, HasSubstr("`vorex.shader` line 1, column 11"));
     EXPECT_THAT(game.last_error().hint, Optional(StartsWith("vorex.shader's source is the body of a SHADER block")));
 }
 

@@ -86,6 +86,9 @@ public:
     std::string space;               // the NAMESPACE around what is being built
     std::vector<Stmt> front;         // statements that run before the program's first
     std::uint32_t moved_blocks = 0;  // WITH PLAYER and WITH CLIENT blocks so far
+    /// What stands in the body that is being built: a value of its own, by RETURN or its name, and a CALL.
+    enum Inside : std::uint8_t { VALUE = 1, CALL = 2 };
+    std::uint8_t inside = 0;
     Ways ways = Ways::fast;
     bool in_while = false;  // WHILE ... WEND is around what is being built
 
@@ -116,7 +119,7 @@ private:
 void choose_evaluator(Expr& expression);
 /// `object.member`
 Expr member_node(Expr object, Symbol& member, Program& program);
-/// The same expression where it names something: `BEHAVIOR go` is refused while nothing is stored in GO.
+/// The same expression where it names something: the log warns of `BEHAVIOR go` while nothing is stored in GO.
 Expr title_node(Expr expression);
 /// Reports the message when a program gets to it.
 Expr fault_node(std::string message);

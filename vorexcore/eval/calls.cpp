@@ -104,7 +104,7 @@ private:
     [[gnu::noinline]] GameValue own_value() const {
         const GameValue& local = frame.slots[function.own_slot];
         if (local.is_set()) return local;
-        if (!frame.has_value) return 0;
+        if (!frame.has_value && !function.is_filled) return 0;
         if (function.name->stored.load(std::memory_order_relaxed))
             if (GameValue whole = function.name->global.load(); whole.is_set()) return whole;
         const Symbol& name = *function.names.list[static_cast<std::size_t>(function.own_slot)];
@@ -301,7 +301,9 @@ GameValue call_without_brackets(const Expr& e, ExecContext& c) {
     const Symbol& name = e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol;
     if (!is_callable(name) || is_set(e, c)) return 0;
     if (const Function* function = function_of(name))
-        return function->gives_value && function != c.control.frame->function ? call(*function, {}, no_self, c) : 0;
+        return function->gives_value && function->parameters == 0 && function != c.control.frame->function
+                   ? call(*function, {}, no_self, c)
+                   : 0;
     const Builtin* builtin = name.builtin;
     const bool needs_none = builtin && (builtin->arity == 0 || builtin->parameter_names()[0].ends_with('?'));
     return needs_none ? call_builtin(*builtin, std::span<const Expr>(), c) : 0;

@@ -89,7 +89,7 @@ Expr Builder::target(const std::string& name) {
     made.kind = ExprKind::Var;
     made.symbol->stored = true;
     if (made.qualified) made.qualified->stored = true;
-    if (body->function && made.slot == body->function->own_slot) body->stores_own = true;
+    if (body->function && made.slot == body->function->own_slot) body->stores_own = true, inside |= VALUE;
     made.run = [](const Expr& e, ExecContext& c) -> PassedValue {
         return read_variable(e, c);
     };  // a shape as it was stored

@@ -2,6 +2,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "vorexcore/eval/builder.h"
 #include "vorexcore/eval/calls.h"
@@ -17,6 +19,7 @@
 #include "vorexcore/value/letters.h"
 #include "vorexcore/value/object.h"
 #include "vorexcore/value/shapes.h"
+#include "vorexerror/log.h"
 
 namespace vorex {
 namespace {
@@ -33,11 +36,21 @@ PassedValue variable(const Expr& e, ExecContext& c) {
         return call_without_brackets(e, c);
     return value;
 }
+/// Once for each name, whichever player's program comes to it: such a line may run in every frame.
+[[gnu::cold, gnu::noinline]] void warn_of_unset_title(const std::string& name, const SourcePosition& at) {
+    static std::mutex lock;
+    static std::set<std::string> warned;
+    const std::lock_guard hold(lock);
+    if (warned.insert(name).second)
+        warn("{}:{}: {} names nothing: no value was stored there. A name of its own stands in quotes: \"{}\".",
+             at.file ? *at.file : "", at.line, name, lower_case(name));
+}
 PassedValue title(const Expr& e, ExecContext& c) {
     GameValue value = variable(e, c);
-    if (value.is_integer() && !e.symbol->stored.load(std::memory_order_relaxed) && !is_set(e, c))
-        c.report("", e.symbol->name + " names nothing: no value was stored there",
-                 "A name of its own stands in quotes: \"" + lower_case(e.symbol->name) + "\".");
+    const Function* function = (e.qualified && is_callable(*e.qualified) ? *e.qualified : *e.symbol).function;
+    const bool was_called = function && function->gives_value && function->parameters == 0;
+    if (value.is_integer() && !was_called && !e.symbol->stored.load(std::memory_order_relaxed) && !is_set(e, c))
+        warn_of_unset_title(e.symbol->name, c.where());
     return value;
 }
 PassedValue variable_by_name(const Expr& e, ExecContext& c) { return c.read_by_name(e.symbol->name); }

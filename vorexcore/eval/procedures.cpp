@@ -47,8 +47,11 @@ void build_procedure(Pair pair, Stmt& made, Builder& b) {
         name = Builder::name(type.child()) + "::" + name;
     else if (!b.space.empty())
         name = b.space + "." + name;
+    const std::uint8_t outside = std::exchange(b.inside, 0);
     const auto function = b.procedure(b.program.intern(name), parameters, pair.find(classic::block), made.at);
     function->gives_value = is_function;
+    function->is_filled = is_function && b.inside == Builder::CALL;
+    b.inside = outside;
     definition->function = function;
     made.detail = std::move(definition);
     made.run = define_procedure;
@@ -144,6 +147,7 @@ void define_procedures(const Block& block, ExecContext& c) {
 namespace {
 
 void build_call(Pair pair, Stmt& made, Builder& b) {
+    b.inside |= Builder::CALL;
     auto named = std::make_shared<NamedCall>();
     const CallTarget& target = named->target = call_target(pair.child(), b);
     named->guard = guard_of(pair);
@@ -161,6 +165,7 @@ void build_call(Pair pair, Stmt& made, Builder& b) {
 
 void build_return(Pair pair, Stmt& made, Builder& b) {
     made.args = b.expressions(pair);
+    if (!made.args.empty()) b.inside |= Builder::VALUE;
     made.run = [](const Stmt& s, ExecContext& c) {
         const GameValue* value = at_hand(s.args[0], c);
         c.control.returned = value ? GameValue(*value) : s.args[0].eval(c);

@@ -137,11 +137,11 @@ constexpr StatementRule rules[] = {{classic::shader_def, build_shader}};
 const std::span<const StatementRule> shader_statements = rules;
 
 Result<> define_shader(ExecContext& context, std::string name, std::string_view source, std::string_view function) {
-    const std::string text = fmt::format("SHADER \"\":{}\nEND SHADER\n", source);  // its lines keep their numbers
+    const std::string text = fmt::format("SHADER \"\"\n{}\nEND SHADER\n", source);
     const ParsedText parsed = classic_grammar().parse(classic::program, text);
     if (!parsed) {
-        std::vector<LineOrigin> origins;
-        for (std::uint64_t line = 1; line <= parsed.error().line; ++line) origins.push_back({function, line});
+        std::vector<LineOrigin> origins;  // the author counts lines without the one that was put in front
+        for (std::uint64_t line = 0; line < parsed.error().line; ++line) origins.push_back({function, line});
         context.report(Report::shader_source_unreadable, {format_parse_error(parsed.error().text, origins), function});
         return {};
     }

@@ -88,6 +88,7 @@ struct Function {
     std::vector<bool> by_reference;
     bool any_by_reference = false;
     bool gives_value = false;  // a FUNCTION
+    bool is_filled = false;    // one that has no value of its own: a SUB that it calls may store one into its name
     int own_slot = -1;         // of its name without what stands in front: it may give its value by assigning to that
     int self_slot = -1;        // of SELF, if the body mentions it
     Names names;

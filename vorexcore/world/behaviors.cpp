@@ -116,18 +116,11 @@ BehaviorPointer SpriteWorld::World::behavior(ProgramSlot program, std::string_vi
 std::optional<BehaviorRefusal> SpriteWorld::World::refusal(const Sprite* sprite, const BehaviorDefinition* behavior,
                                                            const BehaviorParams& params) const {
     if (!behavior) return BehaviorRefusal{.why = BehaviorRefusal::NOT_DEFINED};
-    // A line that attaches now this behaviour, now that one gives them all the same parameters.
-    const auto some_has = [&](const std::string& name) {
-        const auto has_it = [&](auto& one) { return one.second->defaults.contains(name); };
-        return std::ranges::any_of(
-            programs, [&](auto& program) { return program && std::ranges::any_of(program->behaviors, has_it); });
-    };
     for (const auto& [name, value] : params) {
         const auto own = behavior->defaults.find(name);
-        if (own == behavior->defaults.end() && some_has(name)) continue;
-        const std::string_view given = kind_of(value);
-        if (const std::string_view expected = own == behavior->defaults.end() ? "" : kind_of(own->second);
-            expected != given)
+        if (own == behavior->defaults.end()) continue;  // one line may attach now this behaviour, now that one
+        const std::string_view expected = kind_of(own->second), given = kind_of(value);
+        if (expected != given)
             return BehaviorRefusal{
                 .why = BehaviorRefusal::PARAMETER_KIND, .name = name, .expected = expected, .given = given};
     }

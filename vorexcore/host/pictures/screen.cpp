@@ -49,8 +49,7 @@ void screen(Call& call) {
         const GameValue given = call.value(name).value_or(0);
         return given.is_text() && !parse_number_text(given.text());
     };
-    if (is_word(N::scale_x) || is_word(N::scale_y) ||
-        (call.given(N::title) && !call.value(N::title).value_or(0).is_text()))
+    if (is_word(N::scale_x) || is_word(N::scale_y))
         return void(call.refuse("Scales are numbers, both of them, and the title is a text",
                                 "`SCREEN 320, 200, 2, 2, \"Cave\"` has all."));
     if (call.given(N::title)) bus.set_window_title(call.text(N::title));

@@ -50,10 +50,6 @@ void report_not_attached(std::string_view behavior, const BehaviorRefusal& refus
         case BehaviorRefusal::DECAY_WITHOUT_SPEED: return report(Report::orbit_decay_without_speed, {behavior});
         case BehaviorRefusal::NO_POSSIBLE_VALUE: return report(Report::variance_impossible, {behavior});
         case BehaviorRefusal::PARAMETER_KIND:
-            if (refusal.expected.empty())
-                return context.report(
-                    statement, fmt::format("behavior \"{}\" has no parameter @{}", behavior, refusal.name),
-                    "Its parameters are those that the BEHAVIOR names, as in `BVELOCITY @speed = 3, 0`.");
             return report(Report::behavior_parameter_type, {refusal.name, refusal.expected, behavior, refusal.given});
         case BehaviorRefusal::ALREADY_ANIMATED:
             return report(Report::sprite_already_animated, {sprite, refusal.name, behavior});
