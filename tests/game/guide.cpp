@@ -111,13 +111,12 @@ TEST(BasicGuide, losesNoLineOfAChat) {
 }
 
 TEST(BasicGuide, keepsWhatAPlayerEarnsInTwoWindows) {
-    RunningServer server(example_with("kept = 0", "", "", R"(
-SUB Earn(points)
-  ME.score = ME.score + points
-  CALL Save()
+    RunningServer server(example_with("SUB Earn(", "", "", R"(
+SUB Win(points)
+  CALL Earn(points)
   EVENT CLIENT ME.SLOT "Say" ("" + ME.score)
 END SUB
-CALL EVENT Earn() AS "earn")"));
+CALL EVENT Win() AS "earn")"));
     const auto earn = [](Player& player, std::int64_t points) {
         player.signal_own("earn", {{points}});
         return player.hear();
@@ -129,9 +128,11 @@ CALL EVENT Earn() AS "earn")"));
         Player second(server, "Ann");
         EXPECT_EQ(second.hear(), "ready");
         EXPECT_EQ(earn(second, 100), "112");
+        for (int i = 0; i < 20; ++i)  // both at the same moment
+            for (Player* player : {&first, &second}) player->signal_own("earn", {one});
+        for (int i = 0; i < 20; ++i) first.hear(), second.hear();
     }
-    EXPECT_EQ(earn(first, 1000), "1112");
-    EXPECT_EQ(server.saved("save.json", "sim_Ann"), R"({"score":1112})");
+    EXPECT_EQ(earn(first, 1000), "1152");
 }
 
 TEST(BasicTwoGuide, hasAGameThatOutlivesWhateverPlayersDo) {

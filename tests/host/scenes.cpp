@@ -3,6 +3,7 @@
 
 #include "tests/support/basic.h"
 #include "vorexcore/exec/events.h"
+#include "vorexcore/exec/scenes.h"
 #include "vorexcore/exec/threads.h"
 #include "vorexcore/media/graphics_bus.h"
 #include "vorexcore/world/images.h"
@@ -202,6 +203,40 @@ TEST(Scenes, TakeBackAtOnceWhatNoOtherHasChanged) {
     EXPECT_EQ(game["LEFT"], "0");
     EXPECT_THAT(game.sent_kinds(), HasSubstr("DestroyLayer RasterizeMemoryBuffer FreeTexture SetTextureFrameSize "
                                              "FreeTexture SetPalette DisableSprite EnableSprite SetSprite"));
+}
+
+TEST(Scenes, TakeBackAColourThatATimerChangesWhileAnInnerOneEnds) {
+    TestProgram game;
+    Scenes& scenes = *game.program.scenes;
+    ExecContext& thread = *game.context;
+    const auto timer = ExecContext::make(game.program, nullptr, "timer");
+    std::string color = "plain";
+    const auto paint = [&](const ExecContext& context, const char* next) {
+        scenes.note(context, {Scenes::Thing::COLOR},
+                    [&] { return [&color, before = color](ExecContext&) { color = before; }; });
+        color = next;
+    };
+    const auto begin = [&](ExecContext& context) {
+        scenes.begin(context, [&] { return game.world().begin_scene(game.program.slot); });
+    };
+    begin(thread), begin(thread), paint(thread, "menu");
+    for (int i = 0; i < 2; ++i) {
+        const auto undone = scenes.take_back(thread, [](auto&&...) {});
+        paint(*timer, "glitter");
+        for (const auto& undo : undone) undo(thread);
+        EXPECT_EQ(color, "plain");
+        paint(*timer, "glitter");
+        scenes.end(thread, [] {});
+    }
+
+    color = "plain";
+    const auto end = [&](ExecContext& context) {
+        for (const auto& undo : scenes.take_back(context, [](auto&&...) {})) undo(context);
+        scenes.end(context, [] {});
+    };
+    begin(thread), paint(thread, "level"), begin(*timer), begin(thread), paint(thread, "menu");
+    end(thread), paint(thread, "night"), end(*timer);
+    EXPECT_EQ(color, "night") << "the scene of the other thread has changed none";
 }
 
 TEST(Scenes, PutBackPolygonsWithTheirShapes) {

@@ -93,7 +93,8 @@ TEST(Maps, areUpdatedOnlyWhereTheyStillAre) {
           {0, "BEGIN SCENE \"level\"\nCREATE MAP \"town\" AS LAYER 2\nEND SCENE", minimap, minimap},
           {0, "UPDATE MAP \"town\"", town, town},
           {0, "CREATE MAP \"cave\" AS LAYER 1\nUPDATE MAP \"town\"", cave, cave},
-          {0, "FREE LAYER 1\nUPDATE MAP \"cave\"", "FreeLayer", "FreeLayer"}},
+          {0, "FREE LAYER 1\nUPDATE MAP \"cave\"", "FreeLayer; " + cave, "FreeLayer; " + cave},
+          {0, "RESET LAYERS\nUPDATE MAP \"town\"", "ResetLayers; " + town, "ResetLayers; " + town}},
          maps);
 }
 

@@ -10,6 +10,11 @@ std::vector<Scenes::Scene>::iterator Scenes::find(std::uint64_t number) {
     return std::ranges::find(all, number, &Scene::number);
 }
 
+std::uint64_t Scenes::on_screen() const {
+    const auto last = std::ranges::find(all.rbegin(), all.rend(), false, &Scene::is_over);
+    return last == all.rend() ? 0 : last->number;
+}
+
 void Scenes::begin(ExecContext& context, const std::function<std::shared_ptr<const SceneSnapshot>()>& start) {
     const std::lock_guard hold(lock);
     all.push_back({++begun, context.scene});
@@ -22,15 +27,15 @@ void Scenes::note(const ExecContext& context, const Thing& thing, const std::fun
     if (!context.scene && !is_color) return;
     std::unique_lock hold(lock);
     // Handlers and timers fade the screen for the scene that is on it.
-    const std::uint64_t scene = context.scene || all.empty() ? context.scene : all.back().number;
+    const auto scene = [&] { return context.scene ? context.scene : on_screen(); };
     const auto is_wanted = [&] {
-        return find(scene) != all.end() && !std::ranges::count(changes[thing], scene, &Change::scene);
+        return find(scene()) != all.end() && !std::ranges::count(changes[thing], scene(), &Change::scene);
     };
     if (!is_wanted()) return;
     hold.unlock();
-    Change change{scene, undo()};  // which may ask the player's screen
+    Undo before = undo();  // which may ask the player's screen
     hold.lock();
-    if (is_wanted()) changes[thing].push_back(std::move(change));
+    if (is_wanted()) changes[thing].push_back({scene(), std::move(before)});
 }
 
 void Scenes::note(const ExecContext& context, Thing thing) {
@@ -45,10 +50,17 @@ std::vector<Scenes::Undo> Scenes::take_back(const ExecContext& context, const Re
     std::vector<Undo> undone, dropped;  // the latter die after the lock is let go
     const std::lock_guard hold(lock);
     const auto own = find(context.scene);
+    own->is_over = true;
+    const std::uint64_t left = on_screen();
     for (auto& [thing, by_scenes] : changes) {
         const auto change = std::ranges::find(by_scenes, own->number, &Change::scene);
         if (change == by_scenes.end()) continue;
         const auto next = std::next(change);
+        if (left && left == own->outer && thing.kind == Thing::COLOR && by_scenes.size() == 1) {
+            undone.push_back(change->undo);
+            change->scene = left;  // for which a timer may change it again before it is back
+            continue;
+        }
         if (next != by_scenes.end()) change->undo.swap(next->undo);
         (next == by_scenes.end() ? undone : dropped).push_back(std::move(change->undo));
         by_scenes.erase(change);

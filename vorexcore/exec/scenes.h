@@ -48,6 +48,7 @@ private:
         std::uint64_t number, outer;  // the latter: in which its thread has begun it
         std::shared_ptr<const SceneSnapshot> before = {};
         Things in_world = {};            // what was changed there
+        bool is_over = false;            // it has been taken back
         std::function<void()> end = {};  // once it is over
     };
     struct Change {
@@ -55,6 +56,7 @@ private:
         Undo undo;
     };
     std::vector<Scene>::iterator find(std::uint64_t number);
+    std::uint64_t on_screen() const;  // 0: none
 
     std::mutex lock;
     std::vector<Scene> all;

@@ -69,6 +69,8 @@ void GraphicsBus::note_layers(const GfxCommand& command) {
     if (const auto* numbers = value.get_if<C::UpdateLayerShaderParams>())
         if (const auto worn = layer_shaders.find(numbers->id); worn != layer_shaders.end())
             for (const auto& [name, number] : numbers->params) worn->second.params.insert_or_assign(name, number);
+    if (const auto* gone = value.get_if<C::DestroyLayer>())
+        std::erase_if(mounted, [&](const auto& one) { return std::get<0>(one) == gone->id; });
     if (const auto* scroll = value.get_if<C::SetScroll>())
         scrolls[scroll->layer] = {scroll->x, scroll->y};
     else if (touch.frees)
@@ -78,9 +80,9 @@ void GraphicsBus::note_layers(const GfxCommand& command) {
     else if (value.get_if<C::ResetLayers>())
         layers.clear(), scrolls.clear(), shown_maps.clear();
     else if (value.is_any<C::SceneSnapshot, C::SceneSnapshotFast>())
-        scenes.emplace_back(layers, scrolls, shown_maps);
+        scenes.emplace_back(layers, scrolls, shown_maps, mounted);
     else if (value.get_if<C::SceneRestore>() && !scenes.empty())
-        std::tie(layers, scrolls, shown_maps) = std::move(scenes.back()), scenes.pop_back();
+        std::tie(layers, scrolls, shown_maps, mounted) = std::move(scenes.back()), scenes.pop_back();
 }
 
 bool GraphicsBus::has_layer(std::uint8_t layer) const {
@@ -102,6 +104,7 @@ std::pair<float, float> GraphicsBus::layer_scroll(std::uint8_t layer) const {
 
 void GraphicsBus::put_map(std::uint8_t layer, std::string room, std::shared_ptr<const TileMap> map) {
     std::lock_guard hold(lock);
+    mounted.emplace(layer, room, map->defined_as);
     auto& shown = shown_maps[layer];
     std::erase_if(shown, [&](const ShownMap& old) { return old.room == room; });
     shown.insert(shown.begin(), {std::move(room), std::move(map)});
@@ -114,6 +117,11 @@ std::shared_ptr<const TileMap> GraphicsBus::map_on(std::uint8_t layer, std::stri
     for (const ShownMap& one : found->second)
         if (one.room == room || one.room == "_global") return one.map;
     return found->second.front().map;
+}
+
+bool GraphicsBus::was_mounted(std::uint8_t layer, const std::string& room, const std::string& tilemap) const {
+    std::lock_guard hold(lock);
+    return mounted.contains({layer, room, tilemap});
 }
 
 // ---- frames ----

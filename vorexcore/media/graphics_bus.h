@@ -124,6 +124,8 @@ public:
     void put_map(std::uint8_t layer, std::string room, std::shared_ptr<const TileMap> map);
     /// The last one that was put there for the room or for every room; failing that, for any. Null if there is none.
     std::shared_ptr<const TileMap> map_on(std::uint8_t layer, std::string_view room) const;
+    /// The program has put that TILEMAP there, and not in a scene that is over. Its layer may be free since.
+    bool was_mounted(std::uint8_t layer, const std::string& room, const std::string& tilemap) const;
     MapTables maps;
 
     // ---- colours ----
@@ -173,12 +175,13 @@ private:
     std::map<Thing, std::map<std::size_t, std::string>> shown;  // what was last set on each, by the kind of command
     std::map<std::uint8_t, LayerState> layers;
     std::map<std::uint8_t, std::pair<float, float>> scrolls;
+    std::set<std::tuple<std::uint8_t, std::string, std::string>> mounted;  // the TILEMAPs, by layer, room and name
     struct ShownMap {
         std::string room;
         std::shared_ptr<const TileMap> map;
     };
     std::map<std::uint8_t, std::vector<ShownMap>> shown_maps;  // the newest first
-    std::vector<std::tuple<decltype(layers), decltype(scrolls), decltype(shown_maps)>> scenes;
+    std::vector<std::tuple<decltype(layers), decltype(scrolls), decltype(shown_maps), decltype(mounted)>> scenes;
     std::map<std::uint8_t, GfxCommand::SetLayerShader> layer_shaders;
     std::map<std::string, std::shared_ptr<const ShaderInfo>, std::less<>> shaders;
     Images images;

@@ -155,7 +155,7 @@ FUNCTION Say(value)
     EVENT "Heard" !! args([TYPEOF(value), value]) target("client") slot(me.slot)
 END FUNCTION
 FUNCTION Ask()
-    Say(input("Your name?"))
+    Say([input("Your name?")])
 END FUNCTION
 CALL EVENT Say, "chat"
 CALL EVENT Ask, "ask"`;
@@ -170,7 +170,7 @@ CALL EVENT Ask, "ask"`;
     }
     tab.page.on("dialog", dialog => dialog.accept(`${dialog.message()} Ann`));
     await fire(tab, "ask", "");
-    await tab.sees("Heard: STRING, Your name? Ann");
+    await tab.sees('Heard: ARRAY, ["Your name? Ann"]');
 });
 
 test("who is leaving isn't among the players any more", async t => {

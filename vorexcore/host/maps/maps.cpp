@@ -273,11 +273,11 @@ bool show_again(Call& call, const Placed& placed) {
                                                : program.graphics->layer_state(mount.layer));
 }
 
-/// The layer is still there, and no other map is on it.
-bool is_shown(const Program& program, const std::string& name, const Mount& mount) {
+/// The layer shows the map; or, with `or_freed`, it shows none since the program itself has freed it.
+bool is_shown(const Program& program, const std::string& name, const Mount& mount, bool or_freed) {
     const auto map = side_of(program) == Side::HOST ? program.net->room_map(mount.room, mount.layer)
                                                     : program.graphics->map_on(mount.layer, mount.room);
-    return map && map->defined_as == name;
+    return map ? map->defined_as == name : or_freed && program.graphics->was_mounted(mount.layer, mount.room, name);
 }
 
 bool update_map(Call& call) {
@@ -300,7 +300,11 @@ bool update_map(Call& call) {
         if (mounts.empty() && run->last) return call.refuse(Report::update_map_range, {low, high, name});
         if (mounts.empty()) return call.refuse(Report::update_map_layer, {low, name});
     }
-    std::erase_if(mounts, [&](const Mount& mount) { return !is_shown(call.program, name, mount); });
+    const auto shown = [&](bool or_freed) {
+        return [&, or_freed](const Mount& mount) { return is_shown(call.program, name, mount, or_freed); };
+    };
+    // Once the whole screen was cleared, all of it comes back. A minimap that was closed beside it stays closed.
+    std::erase_if(mounts, std::not_fn(shown(std::ranges::none_of(mounts, shown(false)))));
     // Each goes back to the room that shows it, unless the statement stands in a WITH ROOM block.
     if (call.context.with_room())
         for (Mount& mount : mounts) mount.room = layer_room(call.context);
